@@ -1,7 +1,8 @@
 // What one skill hit deals, over the game's damage rolls. The damage comes from whole-number arithmetic; the breakdown
 // beside it is in doubles, and no damage is derived from it.
 import { floorDiv, MILLION, quantInt, quantRate } from './exact-arithmetic.ts';
-import type { DamageFactor } from './types.ts';
+import { BASE_STAT_KEYS } from './stat-keys.ts';
+import type { BaseStat, DamageFactor } from './types.ts';
 
 /** Damage at the middle, the lowest and the highest roll. */
 interface DamageBand {
@@ -81,7 +82,7 @@ export interface DamageInput {
 }
 
 interface DamagePart {
-  key: BaseAttackStat;
+  key: BaseStat;
   stat: number;
   mult: number;
   factor: number;
@@ -146,10 +147,6 @@ const SPEED_SCALE = 10n ** 12n;
 const HIT_SCALE = 10n ** 26n;
 const SNAPSHOT_SCALE = 10n ** 20n;
 
-type BaseAttackStat = Exclude<AttackStat, 'spd'>;
-/** Speed scales the damage of the others and deals none by itself. */
-const BASE_ATTACK_STATS: readonly BaseAttackStat[] = ['atk', 'hp', 'def'];
-
 const CHAIN_STATS: ReadonlyMap<string | undefined, AttackStat> = new Map([
   ['NST_ATK', 'atk'],
   ['NST_HP', 'hp'],
@@ -210,7 +207,8 @@ export function computeDamage(input: DamageInput): DamageResult {
   const settled = settle(input);
   const { stats, mults, factor, hitCount, levelBonus, boost, defPen, share } = settled;
 
-  const parts = BASE_ATTACK_STATS.filter((key) => factor[key] > 0).map((key): DamagePart => {
+  // Speed scales the damage of the others and deals none by itself.
+  const parts = BASE_STAT_KEYS.filter((key) => factor[key] > 0).map((key): DamagePart => {
     const stat = stats[key] * mults[key];
     const rate = factor[key] / RATE_UNIT;
     return { key, stat, mult: mults[key], factor: rate, part: stat * rate };
@@ -305,7 +303,7 @@ interface ExactDamage {
 function exactHit(settled: Settled): (modifier: number) => ExactDamage {
   const { stats, mults, factor } = settled;
   let stat = 0n;
-  for (const key of BASE_ATTACK_STATS) {
+  for (const key of BASE_STAT_KEYS) {
     if (factor[key] > 0) stat += quantInt(stats[key]) * quantRate(mults[key]) * quantInt(factor[key]);
   }
   const speed =

@@ -3,7 +3,7 @@
 import { CATALOG_VERSION, statCatalog } from './catalog.ts';
 import { characterEntry, favorLevels, knowsPotential, potentialEntry, setEntry } from './catalog-entries.ts';
 import { computeCombatStats, MODE_RULES, ZERO_TRIPLE } from './combat-stats.ts';
-import { type IssueCode, issueText, unsupportedContribution } from './sheet-holds.ts';
+import { ISSUES, type IssueCode, unsupportedContribution } from './sheet-holds.ts';
 import { VECTOR_LENGTH } from './sheet-unit.ts';
 import { isSheetStat, JOURNEY_KEYS, JOURNEY_MAX, RATE_TARGET, SIGIL_MAX } from './stat-keys.ts';
 import type {
@@ -68,7 +68,7 @@ class Findings {
   readonly extraRate: BaseTriple = { ...ZERO_TRIPLE };
 
   raise(code: IssueCode): void {
-    this.issues.add(issueText(code));
+    this.issues.add(ISSUES[code]);
   }
 
   /** Raises the sentence unless the condition holds. */

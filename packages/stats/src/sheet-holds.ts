@@ -3,7 +3,7 @@
 import type { RankedSheet } from './types.ts';
 
 /** By code, in the order in which a sheet raises them, the conflict last. Their release conditions are messages. */
-const ISSUES = {
+export const ISSUES = {
   'not-ranked': 'This is not a ranked match.',
   'catalog-version': 'Unsupported stat catalog version.',
   'character-missing': 'Character stat data is unavailable.',
@@ -52,10 +52,6 @@ const BY_ISSUE: ReadonlyMap<string, IssueCode> = new Map(Object.entries(HOLD_COD
 export const CONFLICT_HOLD = ISSUES.conflict;
 
 export const UNSUPPORTED_CONTRIBUTION_PREFIX = 'Unsupported stat contribution: ';
-
-export function issueText(code: IssueCode): string {
-  return ISSUES[code];
-}
 
 export function unsupportedContribution(key: string): string {
   return `${UNSUPPORTED_CONTRIBUTION_PREFIX}${key}.`;
