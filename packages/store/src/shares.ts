@@ -2,10 +2,10 @@
 // can't be asked again, so a value that makes no sense is refused, also where the types rule it out.
 import type { StoreContext } from './context.ts';
 import { integer } from './document-values.ts';
-import type { SqlInteger, SqliteDriver } from './driver.ts';
+import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
-import { idOf, idText } from './ids.ts';
-import { type Columns, insertRow } from './insert-row.ts';
+import { idOf } from './ids.ts';
+import { insertRow } from './insert-row.ts';
 import { textList } from './json-columns.ts';
 
 /** The notes of uploads in the share log. A row with any other note, or none, is a file export. */
@@ -132,28 +132,14 @@ export function recordSharedContributions(
   const shareId =
     input.shareId === null ? null : positiveInt(input.shareId, 'SharedContributionsInput.shareId');
   const digests = checkedDigests(input.digests, 'SharedContributionsInput');
-  const sharedAt = input.sharedAt || now();
-  rememberDigests(driver, 'shared_contributions', digests, { share_id: shareId, shared_at: sharedAt });
-  return digests.length;
-}
-
-/** Replaces what was remembered of these matches before, in one statement: a file may carry thousands of them. */
-function rememberDigests(
-  driver: SqliteDriver,
-  table: 'shared_contributions' | 'uploaded_contributions',
-  digests: readonly [matchId: bigint, digest: string][],
-  departure: Columns,
-): void {
-  const columns = Object.keys(departure);
-  const replaced = ['digest', ...columns].map((column) => `${column} = excluded.${column}`);
-  // Without a WHERE, SQLite would take ON CONFLICT for the condition of a join.
+  // In one statement, for a file may carry thousands of matches.
   driver
     .prepare(
-      `INSERT INTO ${table} (match_id, digest, ${columns.join(', ')})
-       SELECT CAST(key AS INTEGER), value, ${columns.map(() => '?').join(', ')} FROM json_each(?) WHERE true
-       ON CONFLICT (match_id) DO UPDATE SET ${replaced.join(', ')}`,
+      `INSERT OR REPLACE INTO shared_contributions (match_id, digest, share_id, shared_at)
+       SELECT CAST(key AS INTEGER), value, ?, ? FROM json_each(?)`,
     )
-    .run(...Object.values(departure), JSON.stringify(Object.fromEntries(digests)));
+    .run(shareId, input.sharedAt || now(), JSON.stringify(Object.fromEntries(digests)));
+  return digests.length;
 }
 
 /** The digest last exported in a file, by match. */
@@ -168,7 +154,7 @@ export function uploadedDigests(context: StoreContext): Map<string, string> {
 
 function digestsIn({ driver }: StoreContext, sql: string): Map<string, string> {
   const rows = driver.prepare<{ match_id: SqlInteger; digest: string }>(sql).all();
-  return new Map(rows.map((row) => [idText(row.match_id), row.digest]));
+  return new Map(rows.map((row) => [row.match_id.toString(), row.digest]));
 }
 
 /** The matches that the exported files carried. */
@@ -197,8 +183,12 @@ export function recordUpload(context: StoreContext, input: UploadRecordInput): S
         bundleSha256,
         note: UPLOAD_NOTE,
       });
-    const departure = { bundle_sha256: bundleSha256, uploaded_at: uploadedAt };
-    rememberDigests(context.driver, 'uploaded_contributions', digests, departure);
+    context.driver
+      .prepare(
+        `INSERT OR REPLACE INTO uploaded_contributions (match_id, digest, bundle_sha256, uploaded_at)
+         SELECT CAST(key AS INTEGER), value, ?, ? FROM json_each(?)`,
+      )
+      .run(bundleSha256, uploadedAt, JSON.stringify(Object.fromEntries(digests)));
     return record;
   });
 }
