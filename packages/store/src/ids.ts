@@ -1,5 +1,4 @@
 // Ids of matches and players: 64-bit integers, as the game sends them and as the database keeps them.
-import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 
 /** The id that the database can keep, a positive integer below 2^63; null for anything else. */
@@ -19,13 +18,6 @@ export function requireId(value: unknown): bigint {
 export function gameIdText(value: unknown): string | null {
   const id = longOf(value);
   return id !== null && id > 0n && id < 2n ** 64n ? id.toString() : null;
-}
-
-/** A stored id as decimal text, every digit kept. */
-export function idText(id: SqlInteger): string;
-export function idText(id: SqlInteger | null): string | null;
-export function idText(id: SqlInteger | null): string | null {
-  return id === null ? null : id.toString();
 }
 
 /** A 64-bit integer, a number without lost digits, or a text of digits with or without leading zeros. */

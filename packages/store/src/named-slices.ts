@@ -1,7 +1,6 @@
 // The slices that stored matches name: which there are, which of them may go, and how one is forgotten.
 import type { StoreContext } from './context.ts';
-import type { SqlInteger } from './driver.ts';
-import { idText, requireId } from './ids.ts';
+import { requireId } from './ids.ts';
 
 export interface RetirableSlice {
   matchId: string;
@@ -23,14 +22,13 @@ export function namedSlicePaths({ driver }: StoreContext): string[] {
 /** By match, the newest first. Not those of held matches, which may decode one day, nor those of unread fights. */
 export function listRetirableSlices({ driver }: StoreContext): RetirableSlice[] {
   return driver
-    .prepare<{ match_id: SqlInteger; path: string; recorded_at: string }>(
-      `SELECT slice.match_id, slice.path, recorded_at FROM evidence_files AS slice
-       CROSS JOIN matches USING (match_id) LEFT JOIN match_fight_state USING (match_id)
+    .prepare<RetirableSlice>(
+      `SELECT CAST(slice.match_id AS TEXT) AS matchId, slice.path, recorded_at AS recordedAt
+       FROM evidence_files AS slice CROSS JOIN matches USING (match_id) LEFT JOIN match_fight_state USING (match_id)
        WHERE status <> 'held' AND (path IS NOT evidence_path OR checked_revision IS NOT NULL)
        ORDER BY slice.match_id DESC, slice.path DESC`,
     )
-    .all()
-    .map((row) => ({ matchId: idText(row.match_id), path: row.path, recordedAt: row.recorded_at }));
+    .all();
 }
 
 /** For a slice whose file is gone; the match stays. */

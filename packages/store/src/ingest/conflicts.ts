@@ -2,7 +2,6 @@
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger } from '../driver.ts';
 import { visibilityHashes } from '../hashes.ts';
-import { idText } from '../ids.ts';
 import { normalize } from '../make-record.ts';
 import { getSetting, setSetting } from '../settings.ts';
 import { selfTeamOf } from '../stored-record.ts';
@@ -33,7 +32,7 @@ export function repairVisibilityConflicts(context: StoreContext): string[] {
       const clear = driver.prepare('UPDATE matches SET conflict = 0, updated_at = ? WHERE match_id = ?');
       for (const { match_id } of cleared) clear.run(now, match_id);
     }
-    const ids = cleared.map(({ match_id }) => idText(match_id));
+    const ids = cleared.map(({ match_id }) => match_id.toString());
     setSetting(context, CONFLICT_VISIBILITY_REPAIR_SETTING, JSON.stringify({ cleared: ids }));
     return ids;
   });

@@ -1,8 +1,6 @@
 // How much the store holds.
 import type { StoreCounts, StoreTotals } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import type { SqlInteger } from '../driver.ts';
-import { idText } from '../ids.ts';
 
 /** The number of stored matches alone, which every page of the history tells. */
 export function matchCount({ driver }: StoreContext): number {
@@ -11,10 +9,9 @@ export function matchCount({ driver }: StoreContext): number {
 
 /** The greatest id: the game's server makes ids of its time. */
 export function newestMatchId({ driver }: StoreContext): string | null {
-  const { newest } = driver
-    .prepare<{ newest: SqlInteger | null }>('SELECT max(match_id) AS newest FROM matches')
-    .get()!;
-  return idText(newest);
+  return driver
+    .prepare<{ newest: string | null }>('SELECT CAST(max(match_id) AS TEXT) AS newest FROM matches')
+    .get()!.newest;
 }
 
 /** What no match has to be looked at for. */

@@ -9,7 +9,7 @@ import type {
 } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger } from '../driver.ts';
-import { idOf, idText } from '../ids.ts';
+import { idOf } from '../ids.ts';
 import { checkRevision } from '../record-fight.ts';
 
 // ---- Fights to read again. ----
@@ -18,12 +18,12 @@ import { checkRevision } from '../record-fight.ts';
 export function listFightsToRefresh({ driver }: StoreContext, revision: number): string[] {
   checkRevision(revision);
   return driver
-    .prepare<{ match_id: SqlInteger }>(
-      `SELECT match_id FROM matches LEFT JOIN match_fight_state USING (match_id)
+    .prepare<{ matchId: string }>(
+      `SELECT CAST(match_id AS TEXT) AS matchId FROM matches LEFT JOIN match_fight_state USING (match_id)
        WHERE coalesce(checked_revision, 0) < ? ORDER BY state IS NOT NULL, started_at, match_id`,
     )
     .all(revision)
-    .map(({ match_id }) => idText(match_id));
+    .map(({ matchId }) => matchId);
 }
 
 export function fightProjectionCounts({ driver }: StoreContext, revision: number): FightProjectionCounts {

@@ -6,7 +6,7 @@ import { integer } from '../document-values.ts';
 import type { SqlInteger, SqliteDriver, SqlValue } from '../driver.ts';
 import { resolveEvidencePath } from '../evidence-paths.ts';
 import { endReasonOrNull, unnamedEnumValuesOf, unnamedSummaryValues } from '../extras.ts';
-import { idOf, idText } from '../ids.ts';
+import { idOf } from '../ids.ts';
 import { attributionOf } from '../ingest/which-copy-wins.ts';
 import { REASON_CONFLICTING_IMPORTS } from '../stored-record.ts';
 import { readSideDetails, readSides, type SideRows, sideDetail, sideSummary } from './sides.ts';
@@ -108,7 +108,7 @@ function matchSummary(row: MatchRow, sides: Record<TeamName, SideRows>): MatchSu
   const holds = new Set([...listOf<string>(row.holds), ...listOf<string>(row.issues)]);
   if (row.conflict === 1) holds.add(REASON_CONFLICTING_IMPORTS);
   return {
-    matchId: idText(row.match_id),
+    matchId: row.match_id.toString(),
     playedAt: row.started_at,
     status: row.status,
     mode: row.mode ?? 'unknown',

@@ -9,12 +9,11 @@ import type {
   UnitSummary,
 } from '../../types.ts';
 import type { SqlInteger, SqliteDriver } from '../driver.ts';
-import { idText } from '../ids.ts';
 import { flagOf, journeyOf, listOf, numbersOf } from './values.ts';
 
 interface PlayerRow {
   side: TeamName;
-  uid: SqlInteger | null;
+  uid: string | null;
   pseudonym: string | null;
   display_name: string | null;
   guild: string | null;
@@ -99,8 +98,8 @@ export function readSides<Unit extends UnitRow = UnitRow>(
 ): Record<TeamName, SideRows<Unit>> {
   const players = driver
     .prepare<PlayerRow>(
-      `SELECT side, uid, pseudonym, display_name, guild, region, first_pick, pre_ban_template_id,
-              star_link_level, break_skill_id, break_skill_level
+      `SELECT side, CAST(uid AS TEXT) AS uid, pseudonym, display_name, guild, region, first_pick,
+              pre_ban_template_id, star_link_level, break_skill_id, break_skill_level
        FROM match_players LEFT JOIN players USING (uid) WHERE match_id = ?`,
     )
     .all(matchId);
@@ -151,7 +150,7 @@ export function sideSummary({ team, player, units }: SideRows): SideSummary {
     level: starLinkLevel,
     team,
     starLinkLevel,
-    uid: idText(player?.uid ?? null),
+    uid: player?.uid ?? null,
   };
 }
 

@@ -10,7 +10,7 @@ import type {
 } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqliteDriver } from '../driver.ts';
-import { idOf, idText } from '../ids.ts';
+import { idOf } from '../ids.ts';
 import { statsPopulation } from './population.ts';
 import { QUALIFYING_SQL } from './qualifying-matches.ts';
 import type { StoredSubstat } from './sides.ts';
@@ -30,14 +30,15 @@ export function latestUnitBuild({ driver }: StoreContext, query: UnitBuildQuery)
   if (!Number.isInteger(templateId)) return null;
   const sideCondition =
     side === 'self' ? 'AND side = self_team' : side === 'opponent' ? 'AND side <> self_team' : '';
-  const row = driver
-    .prepare<{ match_id: SqlInteger; started_at: string | null; side: TeamName }>(
-      `SELECT match_id, started_at, side FROM matches CROSS JOIN match_units USING (match_id)
+  const build = driver
+    .prepare<UnitBuildRef>(
+      `SELECT CAST(match_id AS TEXT) AS matchId, started_at AS playedAt, side AS team
+       FROM matches CROSS JOIN match_units USING (match_id)
        WHERE template_id = ? AND fielded = 1 AND match_id IS NOT ? AND self_team IS NOT NULL ${sideCondition}
        ORDER BY started_at DESC, match_id DESC LIMIT 1`,
     )
     .get(templateId, idOf(excludeMatchId));
-  return row ? { matchId: idText(row.match_id), playedAt: row.started_at, team: row.side } : null;
+  return build ?? null;
 }
 
 // ---- All builds at once. A large history has too many: its cards read `newestBuilds`, which tests hold against these. ----
@@ -107,7 +108,7 @@ function readBuilds(context: StoreContext): UnitBuilds {
     const rating = isSelf ? row.observed_rating : row.candidate_rating;
     const journey = journeyOf(row.journey);
     return {
-      matchId: idText(row.match_id),
+      matchId: row.match_id.toString(),
       playedAt: row.started_at,
       team: row.side,
       side: isSelf ? 'self' : 'opponent',
