@@ -137,7 +137,7 @@ function lobbyPort(
   field: 'lobbyClientPort' | 'lobbyServerPort',
 ): number | null {
   const port = input[field] ?? null;
-  if (port !== null && !(Number.isInteger(port) && port >= 0 && port <= 65_535)) {
+  if (port !== null && integer(port, 0, 65_535) === null) {
     throw new StoreError(`RatingObservationInput.${field} must be an integer from 0 to 65535`);
   }
   return port;

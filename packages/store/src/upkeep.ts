@@ -231,12 +231,11 @@ export function forgetPendingSlice({ driver }: StoreContext, path: string): bool
 
 /** For the notice of drift: a slice that only lacks its start waits for no newer protocol. */
 export function pendingSliceCounts({ driver }: StoreContext): { unidentified: number; notStored: number } {
-  const count = (condition: string) =>
-    driver
-      .prepare<{ count: number }>(`SELECT count(*) AS count FROM pending_slices WHERE ${condition}`)
-      .get()!.count;
-  return {
-    unidentified: count(`kind = 'unidentified' AND ${HAS_DRIFT}`),
-    notStored: count("kind = 'not-stored'"),
-  };
+  return driver
+    .prepare<{ unidentified: number; notStored: number }>(
+      `SELECT count(*) FILTER (WHERE kind = 'unidentified' AND ${HAS_DRIFT}) AS unidentified,
+              count(*) FILTER (WHERE kind = 'not-stored') AS notStored
+       FROM pending_slices`,
+    )
+    .get()!;
 }

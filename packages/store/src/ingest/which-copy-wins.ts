@@ -1,7 +1,7 @@
 // Decides what becomes of another copy of a stored match. The copy that saw more of the match and placed the
 // collecting player more surely wins; nothing that saw less replaces a stored one.
 import type { MatchStatus, SelfAttribution, SessionMatch, TeamName } from '@orvane/engine';
-import { integer, isObject, member, obj } from '../document-values.ts';
+import { integer, member } from '../document-values.ts';
 import { StoreError } from '../errors.ts';
 import type { VisibilityHashes } from '../hashes.ts';
 import { idOf } from '../ids.ts';
@@ -159,9 +159,8 @@ function seenDifferently(prior: PriorFacts, { visibilityHashes }: IncomingProven
 /** The number of the player's verify requests (packet 1687) in a decoded match; null when it is not known. */
 export function verifyFramesOf(decoded: unknown): number | null {
   const counts = member(member(decoded, 'capture'), 'packet_counts');
-  if (!isObject(counts)) return null;
-  const { 1687: count = 0 } = obj(counts);
-  return integer(count);
+  const count = member(counts, '1687');
+  return count === undefined ? 0 : integer(count);
 }
 
 /** Whether a copy saw the battle end; null when a held one does not tell. */

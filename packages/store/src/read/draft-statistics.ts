@@ -47,8 +47,8 @@ export function firstPickStats(context: StoreContext, scope: StatsScope = {}): F
   const { firstPicks, openers, ...sums } = sumsOf(context, weekOfScope(scope));
   const population = populationOf(sums);
   const row = (firstPick: FirstPickRow['firstPick']): FirstPickRow => {
-    const { matches, ...decided } = firstPicks.get(firstPick) ?? { matches: 0, wins: 0, losses: 0 };
-    return { firstPick, matches, ...winRecord(decided) };
+    const results = firstPicks.get(firstPick) ?? { matches: 0, wins: 0, losses: 0 };
+    return { firstPick, matches: results.matches, ...winRecord(results) };
   };
   const self = row('self');
   const opponent = row('opponent');
@@ -56,11 +56,11 @@ export function firstPickStats(context: StoreContext, scope: StatsScope = {}): F
   const unitName = unitNames(context);
   const opponentOpeners = Array.from(
     openers,
-    ([templateId, { name, matches, ...decided }]): OpenerRow => ({
+    ([templateId, opener]): OpenerRow => ({
       templateId,
-      name: name ?? unitName(templateId),
-      matches,
-      ...winRecord(decided),
+      name: opener.name ?? unitName(templateId),
+      matches: opener.matches,
+      ...winRecord(opener),
     }),
   );
   return {
