@@ -1,3 +1,4 @@
+import type { SideRecord, UnitRecord } from '@orvane/engine';
 import { beforeEach, expect, test } from 'vitest';
 import type { Store } from './store.ts';
 import { memoryStore, sessionMatch } from './test-matches.ts';
@@ -30,11 +31,8 @@ function tableOf(...templates: number[]) {
 /** Stores a match as it was before the equipment table knew the gear of one of its units. */
 function ingestUnknownGear(matchId: string, selfTeam: 'Ateam' | null = 'Ateam') {
   const session = sessionMatch({ matchId, selfTeam });
-  const side = session.decoded!.sides.Ateam;
-  if (!('units' in side)) throw new Error('the match has units');
-  const unit = side.units[0]!;
-  if (!('equipment' in unit)) throw new Error('the match has gear');
-  for (const piece of unit.equipment) {
+  const { units } = session.decoded!.sides.Ateam as SideRecord;
+  for (const piece of (units[0] as UnitRecord).equipment) {
     Object.assign(piece, { name: null, slot: null, set: { id: null, name: null, pieces_required: null } });
   }
   store.ingest(session);

@@ -13,6 +13,7 @@ import type {
   TeamName,
   UnitRecord,
 } from '@orvane/engine';
+import { otherTeam } from './read/values.ts';
 import { Store, type StoreOptions } from './store.ts';
 
 /** The bytes 00 to 1f. */
@@ -344,10 +345,6 @@ function gear(slot: string, templateId: number): GearRecord {
 
 function stat(id: number, key: string, raw: number): StatRecord {
   return { stat_id: id, stat: key, name: key, value: raw, unit: null, value_raw: raw };
-}
-
-function otherTeam(team: TeamName): TeamName {
-  return team === 'Ateam' ? 'Bteam' : 'Ateam';
 }
 
 function later(at: string, seconds: number): string {

@@ -6,7 +6,7 @@ import type { GearRecord, SessionMatch, SideRecord, StatRecord, UnitRecord } fro
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { SqlRow } from '../driver.ts';
 import type { Store } from '../store.ts';
-import { MATCH_PLAN, memoryStore, rowsOf, sessionMatch } from '../test-matches.ts';
+import { MATCH_PLAN, type MatchPlan, memoryStore, rowsOf, sessionMatch } from '../test-matches.ts';
 
 let dataDir: string;
 let store: Store;
@@ -352,23 +352,21 @@ describe('another copy', () => {
 
 describe('the collecting player', () => {
   test('found on the other side takes the issues and the rank history along', () => {
-    const wrong = sessionMatch({ selfAttribution: 'known-uid' });
-    const self = wrong.decoded!.self!;
-    if ('units' in self)
-      (self.units[0] as { progression: { affection_level: unknown } }).progression.affection_level = null;
-    store.ingest(wrong);
+    /** A copy in which something of an Ateam unit is unknown. */
+    const copy = (changes: Partial<MatchPlan>) => {
+      const session = sessionMatch(changes);
+      const { units } = session.decoded!.sides.Ateam as SideRecord;
+      (units[0] as UnitRecord).skill_levels = [];
+      return session;
+    };
+    store.ingest(copy({ selfAttribution: 'known-uid' }));
     expect(match()).toMatchObject({
       issues: '["self_progression_incomplete"]',
       self_attribution: 'known-uid',
     });
     store.driver.exec('UPDATE matches SET conflict = 1');
 
-    const right = sessionMatch({ selfTeam: 'Bteam' });
-    const opponent = right.decoded!.opponent!;
-    if ('units' in opponent) {
-      (opponent.units[0] as { progression: { affection_level: unknown } }).progression.affection_level = null;
-    }
-    expect(store.ingest(right)).toMatchObject({ status: 'updated' });
+    expect(statusOf(copy({ selfTeam: 'Bteam' }))).toBe('updated');
     expect(match()).toMatchObject({
       self_team: 'Bteam',
       self_attribution: 'verify',

@@ -134,9 +134,7 @@ describe('a match', () => {
       setId: 12,
       mainStat: { statId: 2, stat: 'NST_ATK', value: 512, valueRaw: 512 },
     });
-    expect(store.listMatches()[0]).toEqual(
-      Object.fromEntries(Object.keys(store.listMatches()[0]!).map((key) => [key, match()[key as never]])),
-    );
+    expect(match()).toMatchObject(store.listMatches()[0]!);
   });
 
   test('shows what was not observed as such', () => {
