@@ -1,17 +1,16 @@
-// Decides what a copy of an attempt is good for, beside the one that may be stored already.
+// Decides what a further copy of an attempt is good for, beside the one that is stored already.
 import type { AttemptRow } from './attempt-row.ts';
 
 /**
  * "merge" joins the two halves of an attempt. "frames" takes the better frames, and all that they tell, into a whole
  * attempt that stays known by its first copy; "replace" starts over with the new one.
  */
-export type CopyAction = 'import' | 'duplicate' | 'conflict' | 'replace' | 'frames' | 'merge';
+type CopyAction = 'duplicate' | 'conflict' | 'replace' | 'frames' | 'merge';
 
 /** What two copies of one attempt can only agree on. */
 const FACT_COLUMNS = ['score', 'turns', 'cleared', 'battle_id', 'raid_group'] as const;
 
-export function decide(stored: AttemptRow | null, incoming: AttemptRow): CopyAction {
-  if (stored === null) return 'import';
+export function decide(stored: AttemptRow, incoming: AttemptRow): CopyAction {
   if (stored.content_hash === incoming.content_hash || stored.frames_hash === incoming.frames_hash) {
     return 'duplicate';
   }

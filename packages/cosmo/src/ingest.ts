@@ -4,7 +4,7 @@ import { insertRow } from '@orvane/store';
 import { cosmoAccount } from './account.ts';
 import { type AttemptRow, attemptRow, readAttemptRow, updateAttemptRow } from './attempt-row.ts';
 import type { CosmoContext } from './context.ts';
-import { type CopyAction, decide } from './decide.ts';
+import { decide } from './decide.ts';
 import { deleteFightRows, endRows, insertEndRows, JOINED_FIGHT } from './end-rows.ts';
 import { deleteFrames, insertFrames, readFrames } from './frames.ts';
 import { joinHalves } from './merge.ts';
@@ -23,8 +23,7 @@ export function ingest(context: CosmoContext, attempt: PveAttempt): CosmoIngestR
   const copy: Copy = { attempt, row: attemptRow(attempt, account, now()) };
   const status = driver.transaction(() => {
     const stored = readAttemptRow(driver, copy.row.battle_uid);
-    const action = decide(stored, copy.row);
-    if (action !== 'import') return useCopy(context, action, stored!, copy);
+    if (stored !== null) return useCopy(context, stored, copy);
     insertCopy(context, copy);
     noteTruncated(context, copy.row, attempt.overflow);
     return 'imported';
@@ -38,15 +37,10 @@ function insertCopy({ driver }: CosmoContext, { attempt, row }: Copy): void {
   insertEndRows(driver, endRows(row.battle_uid, attempt));
 }
 
-function useCopy(
-  context: CosmoContext,
-  action: Exclude<CopyAction, 'import'>,
-  stored: AttemptRow,
-  copy: Copy,
-): CosmoIngestResult['status'] {
+function useCopy(context: CosmoContext, stored: AttemptRow, copy: Copy): CosmoIngestResult['status'] {
   const { driver } = context;
   const { attempt, row } = copy;
-  switch (action) {
+  switch (decide(stored, row)) {
     case 'duplicate':
       return 'duplicate';
     case 'conflict':

@@ -38,11 +38,8 @@ export function noteTruncated(context: CosmoContext, row: AttemptRow, overflow: 
   if (overflow === 0) return;
   insertOrphan(context, {
     kind: 'truncated',
-    mode: row.mode,
-    raidGroup: row.raid_group,
-    battleUid: row.battle_uid,
+    ...whichAttempt(row),
     count: overflow,
-    observedAt: lastSeen(row),
     contentHash: sha256Hex(`truncated|${row.battle_uid}|${row.frames_hash}|${overflow}`),
   });
 }
@@ -51,11 +48,8 @@ export function noteTruncated(context: CosmoContext, row: AttemptRow, overflow: 
 export function noteSuperseded(context: CosmoContext, stored: AttemptRow): void {
   insertOrphan(context, {
     kind: 'superseded',
-    mode: stored.mode,
-    raidGroup: stored.raid_group,
-    battleUid: stored.battle_uid,
+    ...whichAttempt(stored),
     facts: rowFacts(stored),
-    observedAt: lastSeen(stored),
     contentHash: sha256Hex(`superseded|${stored.content_hash}|${stored.frames_hash}`),
   });
 }
@@ -64,18 +58,15 @@ export function noteSuperseded(context: CosmoContext, stored: AttemptRow): void 
 export function noteConflict(context: CosmoContext, incoming: AttemptRow): void {
   insertOrphan(context, {
     kind: 'conflict',
-    mode: incoming.mode,
-    raidGroup: incoming.raid_group,
-    battleUid: incoming.battle_uid,
+    ...whichAttempt(incoming),
     facts: rowFacts(incoming),
-    observedAt: lastSeen(incoming),
     contentHash: sha256Hex(`conflict|${incoming.content_hash}`),
   });
 }
 
 /** An attempt is known by its load, by its end or by both: one of the two times is there. */
-function lastSeen({ ended_at, started_at }: AttemptRow): string | null {
-  return ended_at ?? started_at;
+function whichAttempt({ mode, raid_group, battle_uid, ended_at, started_at }: AttemptRow) {
+  return { mode, raidGroup: raid_group, battleUid: battle_uid, observedAt: ended_at ?? started_at };
 }
 
 /** Whether it was not there yet. */
