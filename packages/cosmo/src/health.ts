@@ -5,8 +5,7 @@ import type { CosmoOrphanKind, CosmoStoreHealth } from './types.ts';
 export function health({ driver }: CosmoContext): CosmoStoreHealth {
   const attempts = driver
     .prepare<
-      Omit<CosmoStoreHealth, 'byStatus' | 'infos' | 'orphans'> &
-        Record<'complete' | 'unfinished' | 'endOnly', number>
+      Omit<CosmoStoreHealth, 'byStatus' | 'orphans'> & Record<'complete' | 'unfinished' | 'endOnly', number>
     >(
       `SELECT count(*) AS attempts,
          count(*) FILTER (WHERE status = 'complete') AS complete,
@@ -17,7 +16,8 @@ export function health({ driver }: CosmoContext): CosmoStoreHealth {
          total(truncated) AS truncated,
          total(conflict) AS conflicts,
          total(undecodable_frames) AS undecodableFrames,
-         count(*) FILTER (WHERE EXISTS (SELECT 1 FROM json_each(checks) WHERE type = 'false')) AS checksFailing
+         count(*) FILTER (WHERE EXISTS (SELECT 1 FROM json_each(checks) WHERE type = 'false')) AS checksFailing,
+         (SELECT count(*) FROM cosmo_info) AS infos
        FROM cosmo_attempts`,
     )
     .get()!;
@@ -38,7 +38,6 @@ export function health({ driver }: CosmoContext): CosmoStoreHealth {
   return {
     ...figures,
     byStatus: { complete, unfinished, 'end-only': endOnly },
-    infos: driver.prepare<{ infos: number }>('SELECT count(*) AS infos FROM cosmo_info').get()!.infos,
     orphans,
   };
 }

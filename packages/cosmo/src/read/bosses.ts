@@ -42,10 +42,11 @@ export function bosses({ driver }: CosmoContext): CosmoBossLine[] {
 /** Of a boss's attempts, the earliest first. */
 function bossLine(driver: SqliteDriver, played: Attempt[], record: CosmoSeenRecord | null): CosmoBossLine {
   const { mode, raid_group } = played[0]!;
-  const scored = played.filter(isScored);
-  const bestScore = highest(scored.map(({ score }) => score));
-  const best = scored.filter(({ score }) => score === bestScore);
   const stages = Map.groupBy(played, ({ step, ex_stage }) => `${step} ${ex_stage}`);
+  const bests = [...stages.values()]
+    .map(stageLine)
+    .sort((a, b) => ascending(a.step, b.step) || ascending(a.exStage, b.exStage));
+  const bestScore = highest(bests.map(({ best }) => best?.score ?? null));
   return {
     mode,
     raidGroup: raid_group,
@@ -54,13 +55,11 @@ function bossLine(driver: SqliteDriver, played: Attempt[], record: CosmoSeenReco
     gaveUp: played.filter(({ gave_up }) => gave_up === 1).length,
     cleared: played.filter(({ cleared }) => cleared === 1).length,
     bestScore,
-    bestExStage: highest(best.map(({ ex_stage }) => ex_stage)),
+    bestExStage: highest(bests.filter(({ best }) => best?.score === bestScore).map(({ exStage }) => exStage)),
     lastAt: highest(played.map(({ last_seen }) => last_seen)),
     bossTemplateId: bossTemplate(driver, played),
     record,
-    bests: [...stages.values()]
-      .map(stageLine)
-      .sort((a, b) => ascending(a.step, b.step) || ascending(a.exStage, b.exStage)),
+    bests,
   };
 }
 
