@@ -38,7 +38,7 @@ export interface RederiveOptions {
 type Outcome = 'changed' | 'unchanged' | 'pruned' | 'failed';
 
 /** The reasons for which an attempt can have been closed without its end. */
-const CLOSE_REASONS: readonly string[] = ['timeout', 'capped', 'stream-end'] satisfies PveCloseReason[];
+const CLOSE_REASONS: readonly PveCloseReason[] = ['timeout', 'capped', 'stream-end'];
 
 /** Brings attempts to the revision, the oldest first. */
 export function rederive(
@@ -133,7 +133,7 @@ function inputOf(row: AttemptRow, frames: readonly HeldFrame[]): PveAttemptInput
     unknownIds: row.unknown_ids,
     // Of what was lost, here and below, a row tells only whether there was any.
     overflow: row.truncated,
-    closeReason: (warnings.find((code) => CLOSE_REASONS.includes(code)) ?? null) as PveCloseReason | null,
+    closeReason: CLOSE_REASONS.find((reason) => warnings.includes(reason)) ?? null,
     lost: warnings.includes('capture-gap') ? 1 : 0,
     checks: { C1, C2, ...(warnings.includes('joined') && UNTOLD_CHECKS) },
   };

@@ -21,12 +21,13 @@ interface OpenCosmoOptions extends Pick<CosmoStoreOptions, 'dataDir' | 'identity
 /** Nothing is recorded or shown before the player says so, even if the store's own defaults should change. */
 const COSMO_BUILD_DEFAULTS: Partial<CosmoStoreSettings> = { sectionEnabled: false, recording: false };
 
-const OPEN_FAILURES: readonly string[] = [
+/** What a store itself refuses to open for, by its own codes. */
+const OPEN_FAILURES: readonly CosmoStoreFailure[] = [
   'identity-key-mismatch',
   'migration-unknown',
   'migration-missing',
   'pre-migration-copy',
-] satisfies CosmoStoreFailure[];
+];
 
 export function openCosmo(options: OpenCosmoOptions): CosmoOpened {
   const { log, lastFailure = null, ...launch } = options;
@@ -52,7 +53,7 @@ export function openCosmo(options: OpenCosmoOptions): CosmoOpened {
 
 /** Why something failed that can be tried again later; null when it can't. */
 export function passingFailure(error: unknown): CosmoPassingFailure | null {
-  const code = error instanceof StoreError ? error.code : errorCode(error);
+  const code = errorCode(error);
   if (code === 'database-gone' || code === 'ENOENT') return 'database-gone';
   // A copy of the database that could not be made has its reason as the cause.
   const trouble = troubleOf(error instanceof StoreError ? error.cause : error);
@@ -60,8 +61,6 @@ export function passingFailure(error: unknown): CosmoPassingFailure | null {
 }
 
 function failureOf(error: unknown): CosmoStoreFailure {
-  const passing = passingFailure(error);
-  if (passing !== null) return passing;
-  const code = error instanceof StoreError ? error.code : null;
-  return code !== null && OPEN_FAILURES.includes(code) ? (code as CosmoStoreFailure) : 'damaged';
+  const code = errorCode(error);
+  return passingFailure(error) ?? OPEN_FAILURES.find((failure) => failure === code) ?? 'damaged';
 }

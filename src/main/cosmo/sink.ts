@@ -1,5 +1,5 @@
 // Stands between the capture runs and the store of attempts: decides what is recorded, and counts what is not.
-import type { CosmoStore } from '@orvane/cosmo';
+import type { CosmoIngestResult, CosmoStore } from '@orvane/cosmo';
 import type { PveAttempt, PveInfo, PveOrphan, PveSink } from '@orvane/engine';
 import type { CosmoChange, CosmoImportTally, CosmoPassingFailure } from '@orvane/shared';
 import type { Log } from '../log/json-lines.ts';
@@ -24,7 +24,7 @@ interface CosmoImport {
   end(): CosmoImportTally | null;
 }
 
-type StoredStatus = 'imported' | 'updated' | 'merged' | 'duplicate' | 'conflict';
+type StoredStatus = CosmoIngestResult['status'];
 /** "later": the store can't take it for now, and nothing is wrong with either. */
 type RecordStatus = StoredStatus | 'not-recorded' | 'failed' | 'later';
 
