@@ -12,11 +12,10 @@ const NOTES: ReadonlyMap<IssueTopic, FightNote> = new Map([
 export function pveNotes(log: BattleLogRecord): { notes: FightNote[]; issues: string[] } {
   const usual = new Map(NOTES);
   if (!onlyMinimumDamageIsOff(log)) usual.delete('damage-identities');
-  const isUsual = (issue: string) => usual.has(log.issueTopics.get(issue)!);
-  const topics = new Set(log.issueTopics.values());
+  const noteOf = (issue: string) => usual.get(log.issueTopics.get(issue)!);
   return {
-    notes: [...usual].flatMap(([topic, note]) => (topics.has(topic) ? [note] : [])),
-    issues: log.issues.filter((issue) => !isUsual(issue)),
+    notes: [...usual.values()].filter((note) => log.issues.some((issue) => noteOf(issue) === note)),
+    issues: log.issues.filter((issue) => noteOf(issue) === undefined),
   };
 }
 

@@ -9,15 +9,9 @@ import {
   rollOfPair,
   summarizeBattle,
   type TeamLuck,
+  type UnitTotals,
 } from '@orvane/engine';
-import type {
-  FightSummaryView,
-  LuckGuard,
-  LuckSide,
-  SideBreakSkillTotals,
-  SideTotals,
-  UnitFightRow,
-} from '@orvane/shared';
+import type { FightSummaryView, LuckGuard, LuckSide, SideBreakSkillTotals, SideTotals } from '@orvane/shared';
 import { bySide, type SideOf } from './sides.ts';
 
 /** The index of the step that each action became. Only uses of Nova Force have no action id. */
@@ -28,6 +22,8 @@ interface CritRolls {
   rolledCrits: number;
 }
 
+const NO_ROLLS: CritRolls = { critRolls: 0, rolledCrits: 0 };
+
 export function summarizeFight(
   log: BattleLogRecord,
   sideOf: SideOf,
@@ -37,24 +33,18 @@ export function summarizeFight(
 ): FightSummaryView {
   const totals = summarizeBattle(log, { buffPositive });
   const rolls = critRollsByUnit(log);
-  const units = totals.units.map(({ team, templateId: _, down, ...figures }) => {
-    const row = { ...figures, ...(rolls.get(figures.unitId) ?? { critRolls: 0, rolledCrits: 0 }) };
-    return { side: sideOf(team), down, row };
-  });
   // What no team is known for counts for neither side.
   const breakSkills = bySide((side) =>
     addBreakSkills(totals.breakSkills.filter(({ team }) => team !== null && sideOf(team) === side)),
   );
   const sides = bySide((side) => {
-    const own = units.filter((unit) => unit.side === side);
-    return sideTotals(
-      own.map(({ row }) => row),
-      breakSkills[side],
-      own.filter(({ down }) => down).length,
-    );
+    const units = totals.units.filter(({ team }) => sideOf(team) === side);
+    return sideTotals(units, breakSkills[side]);
   });
   return {
-    units: units.map(({ row }) => row),
+    units: totals.units.map(({ team, templateId, down, ...figures }) => {
+      return { ...figures, ...(rolls.get(figures.unitId) ?? NO_ROLLS) };
+    }),
     ...sides,
     breakSkills,
     luck: bySide((side) => luckSide(luck.teams.find(({ team }) => sideOf(team) === side)!, stepOf)),
@@ -70,7 +60,7 @@ function critRollsByUnit(log: BattleLogRecord): Map<number, CritRolls> {
   const units = new Map<number, CritRolls>();
   for (const action of log.actions) {
     if (action.kind !== 'skill' || action.breakSkill) continue;
-    const unit = units.getOrInsertComputed(action.actorUnitId, () => ({ critRolls: 0, rolledCrits: 0 }));
+    const unit = units.getOrInsertComputed(action.actorUnitId, () => ({ ...NO_ROLLS }));
     for (const hits of pairsOf(action).values()) {
       const roll = rollOfPair(hits);
       if (roll !== 'crit' && roll !== 'normal') continue;
@@ -105,11 +95,7 @@ function addBreakSkills(all: readonly BreakSkillTotals[]): SideBreakSkillTotals 
   };
 }
 
-function sideTotals(
-  units: readonly UnitFightRow[],
-  breakSkill: SideBreakSkillTotals | null,
-  unitsDown: number,
-): SideTotals {
+function sideTotals(units: readonly UnitTotals[], breakSkill: SideBreakSkillTotals | null): SideTotals {
   return {
     damage: total(units, 'damage') + (breakSkill?.damage ?? 0),
     effective: total(units, 'effective') + (breakSkill?.effective ?? 0),
@@ -117,7 +103,7 @@ function sideTotals(
     healing: total(units, 'healingGiven') + (breakSkill?.healing ?? 0),
     unknownHeals: total(units, 'unknownHealsGiven') + (breakSkill?.unknownHeals ?? 0),
     kills: total(units, 'kills') + (breakSkill?.kills ?? 0),
-    unitsDown,
+    unitsDown: units.filter(({ down }) => down).length,
   };
 }
 
