@@ -15,8 +15,8 @@ interface Room {
 const ROOT = join(dirname(fileURLToPath(import.meta.url)), '..');
 const HEAD = /^\| room \|.*\| may import \|$/m;
 const NAMES = /`([^`]+\/)`/g;
-const IMPORT =
-  /^(?:import|export)\b( type\b)?[^;'"]*?\bfrom '([^']+)'|^import '([^']+)'|\bimport\('([^']+)'\)/gm;
+/** The type mark and the name of each import. */
+const IMPORT = /(?:^(?:import|export)\b( type\b)?[^;'"]*?\bfrom |^import |\bimport\()'([^']+)'/gm;
 
 /** The rooms of the first table with such a head. */
 export function readRooms(document: string): Room[] {
@@ -37,8 +37,7 @@ function namesIn(cell: string): string[] {
 export function checkImports(rooms: readonly Room[], file: string, source: string): string[] {
   const room = roomOf(rooms, file);
   if (!room) return [`${file} stands in no room of the table in ARCHITECTURE.md`];
-  return [...source.matchAll(IMPORT)].flatMap(([, type, from, bare, dynamic]) => {
-    const name = (from ?? bare ?? dynamic)!;
+  return [...source.matchAll(IMPORT)].flatMap(([, type, name = '']) => {
     const target = targetOf(file, name);
     if (target === null || roomOf(rooms, target) === room) return [];
     const allowed = [...room.mayImport, ...(type ? room.mayImportTypes : [])];
@@ -56,11 +55,11 @@ function roomOf(rooms: readonly Room[], path: string): Room | undefined {
 export function findCircles(sources: ReadonlyMap<string, string>): string[] {
   const needs = new Map<string, Set<string>>();
   for (const [file, source] of sources)
-    for (const [, , from, bare, dynamic] of source.matchAll(IMPORT)) {
-      const target = targetOf(file, (from ?? bare ?? dynamic)!);
+    for (const [, , name = ''] of source.matchAll(IMPORT)) {
+      const target = targetOf(file, name);
       if (target === null || !sources.has(target)) continue;
       const [own, other] = sideBySide(file, target);
-      if (own !== other) needs.set(own, (needs.get(own) ?? new Set()).add(other));
+      if (own !== other) needs.getOrInsertComputed(own, () => new Set()).add(other);
     }
   const done = new Set<string>();
   const circles: string[] = [];
