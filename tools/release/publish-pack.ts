@@ -1,7 +1,7 @@
 // Publishes game data as a signed data pack: a folder to serve as it is, in which later packs are added.
 
 import { createPrivateKey } from 'node:crypto';
-import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { sha256Hex } from '@orvane/base';
 import {
@@ -33,10 +33,9 @@ export function publishPack(
   { sequence, minAppVersion, sources, keypair }: PackRelease,
 ): void {
   const files = listPackPaths(sources).map((path) => {
-    const file = packSourceFile(sources, path);
-    const bytes = readFileSync(file);
+    const bytes = readFileSync(packSourceFile(sources, path));
     const sha256 = sha256Hex(bytes);
-    copyTo(join(folder, PACK_REMOTE.file(sha256)), file);
+    writeTo(join(folder, PACK_REMOTE.file(sha256)), bytes);
     return { path, sha256, bytes: bytes.length };
   });
   const manifest: PackManifest = {
@@ -57,11 +56,6 @@ export function publishPack(
   writeTo(join(folder, PACK_REMOTE.manifest(sequence)), bytes);
   writeTo(join(folder, PACK_REMOTE.signature(sequence)), JSON.stringify(signature));
   writeTo(join(folder, PACK_REMOTE.latest), JSON.stringify({ sequence }));
-}
-
-function copyTo(target: string, file: string): void {
-  mkdirSync(dirname(target), { recursive: true });
-  cpSync(file, target);
 }
 
 function writeTo(target: string, content: string | Uint8Array): void {

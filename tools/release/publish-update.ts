@@ -1,6 +1,6 @@
 // Puts an installer into the folder of an update feed, and names it there as the newest release, signed.
 import { createHash, createPrivateKey } from 'node:crypto';
-import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import {
   installerFileName,
@@ -36,7 +36,7 @@ export function publishUpdate(folder: string, { version, installer, keypair }: U
   const bytes = Buffer.from(feed);
   const signature = signRelease({ purpose: 'update-feed', file: UPDATE_FEED_FILE, bytes }, keypair);
   mkdirSync(folder, { recursive: true });
-  cpSync(installer, join(folder, file));
+  writeFileSync(join(folder, file), program);
   writeFileSync(join(folder, `${UPDATE_FEED_FILE}.sig`), JSON.stringify(signature));
   writeFileSync(join(folder, UPDATE_FEED_FILE), bytes);
 }
