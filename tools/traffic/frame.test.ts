@@ -1,10 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
-import { MASKS } from '../../packages/capture/src/masks.ts';
 import { Rng } from '../../src/main/fixture/rng.ts';
 import { needs } from '../../test/this-computer.ts';
-import { frameBytes, frameOf, maskBody } from './frame.ts';
-import { lz4Frame, xxHash32 } from './lz4.ts';
+import { frameBytes, frameOf } from './frame.ts';
+import { lz4Frame } from './lz4.ts';
 
 const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
 
@@ -13,23 +12,6 @@ test('a frame stands around its body as the game writes it', () => {
     'ddccbbaa1400000002e4040006a1a2a344332211',
   );
   expect(hex(frameBytes(200, -1n, true, new Uint8Array()))).toBe('ddccbbaa1100000001c801010044332211');
-});
-
-test('masks take turns by blocks of 8 bytes, and a shorter rest takes only the lowest byte', () => {
-  const masked = maskBody(new Uint8Array(35));
-  const blocks = MASKS.map((mask) => mask.toString(16).padStart(16, '0').match(/../g)!.reverse().join(''));
-  const lowest = blocks[0]!.slice(0, 2);
-  expect(hex(masked)).toBe(blocks.join('') + lowest.repeat(3));
-  expect(hex(maskBody(masked))).toBe('00'.repeat(35));
-});
-
-test('xxHash32 agrees with its published values', () => {
-  const hash = (text: string) => xxHash32(new TextEncoder().encode(text)).toString(16);
-  expect([hash(''), hash('abc'), hash('Nobody inspects the spammish repetition')]).toEqual([
-    '2cc5d05',
-    '32d153ff',
-    'e2293b2f',
-  ]);
 });
 
 test('the lz4 tool reads the compressed bodies', () => {

@@ -1,4 +1,5 @@
 // Writes LZ4 frames, which Node cannot: the published frame and block formats, with xxHash32 for their checksums.
+import { xxhash32 } from '../../packages/capture/src/xxhash32.ts';
 import { Output } from './encode.ts';
 
 const FRAME_MAGIC = 0x184d2204;
@@ -23,7 +24,7 @@ export function lz4Frame(data: Uint8Array, { checksum = false } = {}): Uint8Arra
   descriptor[1] = 0x40;
   new DataView(descriptor.buffer).setBigUint64(2, BigInt(data.length), true);
   out.append(descriptor);
-  out.byte((xxHash32(descriptor) >>> 8) & 0xff);
+  out.byte((xxhash32(descriptor) >>> 8) & 0xff);
   for (let start = 0; start < data.length; start += BLOCK_SIZE) {
     const block = data.subarray(start, start + BLOCK_SIZE);
     const sizeAt = out.length;
@@ -40,10 +41,10 @@ export function lz4Frame(data: Uint8Array, { checksum = false } = {}): Uint8Arra
     out.length = sizeAt;
     out.uint32(size);
     out.length = end;
-    if (checksum) out.uint32(xxHash32(out.bytes.subarray(sizeAt + 4, end)));
+    if (checksum) out.uint32(xxhash32(out.bytes.subarray(sizeAt + 4, end)));
   }
   out.uint32(0);
-  if (checksum) out.uint32(xxHash32(data));
+  if (checksum) out.uint32(xxhash32(data));
   return out.bytes.slice(0, out.length);
 }
 
@@ -88,35 +89,4 @@ function extendLength(rest: number): void {
 
 function read32(bytes: Uint8Array, at: number): number {
   return bytes[at]! | (bytes[at + 1]! << 8) | (bytes[at + 2]! << 16) | (bytes[at + 3]! << 24);
-}
-
-const PRIMES = [2654435761, 2246822519, 3266489917, 668265263, 374761393] as const;
-
-export function xxHash32(bytes: Uint8Array): number {
-  const [p1, p2, p3, p4, p5] = PRIMES;
-  const round = (lane: number, word: number) => Math.imul(rotate(lane + Math.imul(word, p2), 13), p1);
-  let at = 0;
-  let hash: number = p5;
-  if (bytes.length >= 16) {
-    let [a, b, c, d] = [(p1 + p2) | 0, p2 | 0, 0, -p1 | 0];
-    for (; at + 16 <= bytes.length; at += 16) {
-      a = round(a, read32(bytes, at));
-      b = round(b, read32(bytes, at + 4));
-      c = round(c, read32(bytes, at + 8));
-      d = round(d, read32(bytes, at + 12));
-    }
-    hash = rotate(a, 1) + rotate(b, 7) + rotate(c, 12) + rotate(d, 18);
-  }
-  hash = (hash + bytes.length) | 0;
-  for (; at + 4 <= bytes.length; at += 4) {
-    hash = Math.imul(rotate(hash + Math.imul(read32(bytes, at), p3), 17), p4);
-  }
-  for (; at < bytes.length; at += 1) hash = Math.imul(rotate(hash + Math.imul(bytes[at]!, p5), 11), p1);
-  hash = Math.imul(hash ^ (hash >>> 15), p2);
-  hash = Math.imul(hash ^ (hash >>> 13), p3);
-  return (hash ^ (hash >>> 16)) >>> 0;
-}
-
-function rotate(value: number, bits: number): number {
-  return (value << bits) | (value >>> (32 - bits));
 }

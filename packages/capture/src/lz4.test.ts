@@ -49,7 +49,8 @@ function u32(value: number): string {
 }
 
 test('xxHash32 gives the published values', () => {
-  expect(['', 'abc'].map((word) => xxhash32(text.encode(word)))).toEqual([0x02cc5d05, 0x32d153ff]);
+  const words = ['', 'abc', 'Nobody inspects the spammish repetition'];
+  expect(words.map((word) => xxhash32(text.encode(word)))).toEqual([0x02cc5d05, 0x32d153ff, 0xe2293b2f]);
 });
 
 test('a fixed frame decodes', () => {
