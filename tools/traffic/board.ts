@@ -2,17 +2,15 @@
 import { breakSkills } from '../gamedata/world.ts';
 import type { Value } from './encode.ts';
 import { alive, type Fighter, stateOf } from './fighter.ts';
-import type { TeamName } from './types.ts';
+import type { ChosenBreakSkill, TeamName } from './types.ts';
 
 const DOMAIN_TURNS = 5;
 const NOVA_MAX = 12;
 export const NOVA_COST = 4;
 
 /** A team's Break Skill, which stands on the board as a unit of its own. */
-interface Orbital {
+interface Orbital extends ChosenBreakSkill {
   unitId: number;
-  skillId: number;
-  level: number;
   cooldown: number;
   points: number;
   domain: number;
@@ -27,10 +25,10 @@ export class Board {
   readonly orbitals: Record<TeamName, Orbital | null>;
   readonly nova: Record<TeamName, number> = { Ateam: 0, Bteam: 0 };
 
-  constructor(fighters: Fighter[], skills: Record<TeamName, { skillId: number; level: number } | null>) {
+  constructor(fighters: Fighter[], skills: Record<TeamName, ChosenBreakSkill | null>) {
     this.#fighters = fighters;
     this.#standing = [...fighters];
-    const orbital = (unitId: number, skill: { skillId: number; level: number } | null): Orbital | null =>
+    const orbital = (unitId: number, skill: ChosenBreakSkill | null): Orbital | null =>
       skill && { unitId, ...skill, cooldown: 0, points: 0, domain: 0, domainTurns: 0, uses: 0 };
     // Each follows the ids of its team's four units.
     this.orbitals = { Ateam: orbital(5, skills.Ateam), Bteam: orbital(10, skills.Bteam) };

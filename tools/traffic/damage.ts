@@ -14,6 +14,7 @@ import {
   type Fighter,
   paceOf,
 } from './fighter.ts';
+import type { HitOutcome } from './types.ts';
 
 /** Parts of the attacker's stats that a hit deals, before anything else. */
 export interface Power {
@@ -21,8 +22,6 @@ export interface Power {
   def: number;
   spd: number;
 }
-
-export type Outcome = 'NormalHit' | 'CriticalHit' | 'Evade';
 
 interface Strike {
   damage: number;
@@ -44,7 +43,7 @@ function hitChance(attacker: Fighter, target: Fighter): number {
 }
 
 /** One roll a target, which all hits of a skill on it share. */
-export function rollOutcome(attacker: Fighter, target: Fighter, random: Rng): Outcome {
+export function rollOutcome(attacker: Fighter, target: Fighter, random: Rng): HitOutcome {
   if (random.int(0, CERTAIN - 1) >= hitChance(attacker, target)) return 'Evade';
   const critical = Math.min(critOf(attacker), CERTAIN) - target.critResist;
   return random.int(0, CERTAIN - 1) < critical ? 'CriticalHit' : 'NormalHit';
@@ -59,7 +58,7 @@ export function strike(
   target: Fighter,
   power: Power,
   base: number,
-  outcome: Outcome,
+  outcome: HitOutcome,
   defConstant: number,
   pressure: number,
   random: Rng,

@@ -1,9 +1,8 @@
 // What units do to each other: damage and its share, healing, buffs; each noted as the server tells it.
 import type { Board } from './board.ts';
-import type { Outcome } from './damage.ts';
 import type { Value } from './encode.ts';
 import { BUFF, carries, type Fighter, GAUGE_FULL, stateOf } from './fighter.ts';
-import type { PlayedHeal, PlayedHit } from './types.ts';
+import type { HitOutcome, PlayedHeal, PlayedHit } from './types.ts';
 
 /** Part of a single hit's damage that a sworn teammate takes. */
 export const SHARED_PART = 0.2;
@@ -26,7 +25,7 @@ export class Tale {
     target: Fighter,
     damage: number,
     context: Value,
-    outcome: Outcome,
+    outcome: HitOutcome,
     sharer: Fighter | null = null,
   ): void {
     hurt(target, damage);

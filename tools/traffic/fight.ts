@@ -4,7 +4,7 @@ import type { Rng } from '../../src/main/fixture/rng.ts';
 import { cooldowns, damageOf, needOf, sizeOf } from '../gamedata/skills.ts';
 import type { Effect, Skill, SkillSlot } from '../gamedata/world.ts';
 import { Board, breakSkillOf, NOVA_COST, otherTeam } from './board.ts';
-import { type Outcome, type Power, rollOutcome, strike } from './damage.ts';
+import { type Power, rollOutcome, strike } from './damage.ts';
 import { giveBuff, loseBuff, pushGauge, SHARED_PART, Tale, tell } from './effects.ts';
 import type { Value } from './encode.ts';
 import {
@@ -21,12 +21,12 @@ import {
   resistOf,
   stateOf,
 } from './fighter.ts';
-import type { PlayedAction, PlayedFight, TeamName } from './types.ts';
+import type { ChosenBreakSkill, HitOutcome, PlayedAction, PlayedFight, SkillUse, TeamName } from './types.ts';
 
 interface FightSetup {
   mode: 'pvp' | 'pve';
   fighters: Fighter[];
-  breakSkills: Record<TeamName, { skillId: number; level: number } | null>;
+  breakSkills: Record<TeamName, ChosenBreakSkill | null>;
   /** Team rosters as the opening names them. */
   rosters: Record<TeamName, Value[]>;
   /** Its actions are numbered from this id on, the lowest 20 bits of which they have to themselves. */
@@ -78,18 +78,7 @@ const RECKLESS = 110031;
 /** Of a hit that no unit deals, whose damage is given as it is. */
 const NO_POWER: Power = { atk: 0, def: 0, spd: 0 };
 
-type Attack = 'NormalAttack' | 'CrossAttack' | 'RevengeAttack' | 'ReactAttack';
 type Slot = 1 | 2 | 3;
-
-/** A skill's use, apart from what it did. */
-interface Use {
-  actor: number;
-  attack: Attack;
-  slot: string;
-  skillId: number;
-  target: number | null;
-  guard: { picked: number; guard: number } | null;
-}
 
 export function playFight(setup: FightSetup): Fight {
   return new Battle(setup).play();
@@ -304,7 +293,7 @@ class Battle {
   }
 
   /** Gives the unit that was hit when the skill aims at one. */
-  #useSkill(actor: Fighter, slot: Slot, attack: Attack, picked: Fighter): Fighter | null {
+  #useSkill(actor: Fighter, slot: Slot, attack: SkillUse['attack'], picked: Fighter): Fighter | null {
     const skill = actor.skills[slot]!;
     const before = this.#board.shown('SKILL_START');
     actor.lastSlot = slot;
@@ -328,7 +317,7 @@ class Battle {
       actor.extraTurn = this.#turn + 1;
     }
 
-    const use: Use = {
+    const use: SkillUse = {
       actor: actor.id,
       attack,
       slot: SLOTS[slot],
@@ -342,7 +331,7 @@ class Battle {
     return focus;
   }
 
-  #strikeAll(tale: Tale, actor: Fighter, slot: Slot, skill: Skill, outcomes: Map<Fighter, Outcome>): void {
+  #strikeAll(tale: Tale, actor: Fighter, slot: Slot, skill: Skill, outcomes: Map<Fighter, HitOutcome>): void {
     const facts = damageOf(actor.champion ?? actor, skill, SLOT_WORDS[slot]);
     if (facts === null) return;
     const { factor, hitCount } = facts;
@@ -396,7 +385,7 @@ class Battle {
     attacker: Fighter | null,
     target: Fighter,
     power: Power,
-    outcome: Outcome,
+    outcome: HitOutcome,
     sharer: Fighter | null,
     base = 0,
   ): void {
@@ -421,7 +410,7 @@ class Battle {
     this.#board.gainBreakPoint(actor.team);
   }
 
-  #apply(tale: Tale, effect: Effect, actor: Fighter, outcomes: Map<Fighter, Outcome>): void {
+  #apply(tale: Tale, effect: Effect, actor: Fighter, outcomes: Map<Fighter, HitOutcome>): void {
     const need = needOf(effect);
     const size = (sizeOf(effect) ?? 0) / 100;
     const team = this.#board.of(actor.team);
@@ -438,7 +427,7 @@ class Battle {
   }
 
   /** A grazing blow leaves no debuff, and a target may resist one. */
-  #lands(actor: Fighter, target: Fighter, buffId: number | null, outcome: Outcome): boolean {
+  #lands(actor: Fighter, target: Fighter, buffId: number | null, outcome: HitOutcome): boolean {
     const resisted = this.#rolls(Math.max(1500, resistOf(target) - actor.effectHit));
     if (outcome !== 'Evade' && !resisted) return true;
     if (buffId !== null) tell(target, outcome === 'Evade' ? 'EVADE' : 'RESIST', buffId, 0);
@@ -451,7 +440,12 @@ class Battle {
 
   // How the server tells it
 
-  #tellSkill(use: Use, tale: Tale, [startA, startB]: [Value, Value], ownTale = new Tale(this.#board)): void {
+  #tellSkill(
+    use: SkillUse,
+    tale: Tale,
+    [startA, startB]: [Value, Value],
+    ownTale = new Tale(this.#board),
+  ): void {
     const { actor, attack, slot, target, guard } = use;
     const [endA, endB] = this.#board.shown('SKILL_END');
     const id = this.#action('DoSkill', 4, {

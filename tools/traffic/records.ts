@@ -5,7 +5,7 @@ import type { Value } from './encode.ts';
 import type { Fight } from './fight.ts';
 import type { Fighter } from './fighter.ts';
 import type { Account } from './players.ts';
-import type { Build, StatLine, TeamName } from './types.ts';
+import type { Build, ChosenBreakSkill, StatLine, TeamName } from './types.ts';
 
 /** The protocol's member for one of the world's words: "Striker" for "striker". */
 const memberOf = (word: UnitClass | Element) => word[0]!.toUpperCase() + word.slice(1);
@@ -67,7 +67,7 @@ export function unitRecord(fighter: Fighter, build: Build | null): Value {
 
 const statRecord = ({ statId, raw }: StatLine): Value => [statId, raw];
 
-export function breakSkillRecord(skill: Account['breakSkill']): Value {
+export function breakSkillRecord(skill: ChosenBreakSkill | null): Value {
   if (skill === null) return null;
   const { unitId } = breakSkills.find(({ id }) => id === skill.skillId)!;
   return [unitId, 3, 0, skill.skillId, skill.level];

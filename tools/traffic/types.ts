@@ -82,9 +82,15 @@ export interface PlayedSide {
   roster: number[];
   /** The one of them that the other side removed. */
   banned: number;
-  breakSkill: { skillId: number; level: number } | null;
+  breakSkill: ChosenBreakSkill | null;
   /** The four Champions that fought, the leader first. */
   units: PlayedUnit[];
+}
+
+/** The Break Skill that a player takes into battle. */
+export interface ChosenBreakSkill {
+  skillId: number;
+  level: number;
 }
 
 interface PlayedUnit {
@@ -138,27 +144,28 @@ export interface PlayedFight {
 export type PlayedAction =
   | { kind: 'spawn' | 'wave' | 'result' | 'dead'; id: bigint }
   | { kind: 'turn'; id: bigint; turn: number; unitId: number; hits: PlayedHit[]; heals: PlayedHeal[] }
-  | {
-      kind: 'skill';
-      id: bigint;
-      actor: number;
-      attack: 'NormalAttack' | 'CrossAttack' | 'RevengeAttack' | 'ReactAttack';
-      slot: string;
-      skillId: number;
-      target: number | null;
-      guard: { picked: number; guard: number } | null;
-      hits: PlayedHit[];
-      heals: PlayedHeal[];
-    }
+  | ({ kind: 'skill'; id: bigint; hits: PlayedHit[]; heals: PlayedHeal[] } & SkillUse)
   | { kind: 'nova'; id: null; unitId: number; level: number }
   | { kind: 'added'; id: bigint; buffId: number; hits: PlayedHit[] };
+
+/** A skill's use, apart from what it did. */
+export interface SkillUse {
+  actor: number;
+  attack: 'NormalAttack' | 'CrossAttack' | 'RevengeAttack' | 'ReactAttack';
+  slot: string;
+  skillId: number;
+  target: number | null;
+  guard: { picked: number; guard: number } | null;
+}
 
 export interface PlayedHit {
   target: number;
   damage: number;
   hpAfter: number;
-  outcome: 'NormalHit' | 'CriticalHit' | 'Evade';
+  outcome: HitOutcome;
 }
+
+export type HitOutcome = 'NormalHit' | 'CriticalHit' | 'Evade';
 
 export interface PlayedHeal {
   target: number;
