@@ -2,7 +2,7 @@ import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, describe, expect, test } from 'vitest';
 import { needs } from '../../test/this-computer.ts';
 import {
   type CaptureOptions,
@@ -13,10 +13,7 @@ import {
   writeCapture,
 } from './index.ts';
 
-let folder: string;
-beforeAll(() => {
-  folder = mkdtempSync(join(tmpdir(), 'traffic-'));
-});
+const folder = mkdtempSync(join(tmpdir(), 'traffic-'));
 afterAll(() => rmSync(folder, { recursive: true }));
 
 const CHECKSUMS = ['-o', 'tcp.check_checksum:TRUE', '-o', 'ip.check_checksum:TRUE'];
@@ -142,13 +139,12 @@ test('one stretch after another, and the same bytes in memory as on disk', () =>
   const path = join(folder, 'two.pcapng');
   writeCapture(evenings, path);
   expect(Buffer.compare(readFileSync(path), captureBytes(evenings))).toBe(0);
-  const packets = Number(
-    /(\d+)\s*$/.exec(execFileSync('capinfos', ['-cM', path], { encoding: 'utf8' }))?.[1],
-  );
-  const alone = evenings.map((played) => {
+  const packetsIn = (file: string) =>
+    Number(/(\d+)\s*$/.exec(execFileSync('capinfos', ['-cM', file], { encoding: 'utf8' }))?.[1]);
+  const [first, second] = evenings.map((played) => {
     const single = join(folder, 'one.pcapng');
     writeCapture(played, single);
-    return Number(/(\d+)\s*$/.exec(execFileSync('capinfos', ['-cM', single], { encoding: 'utf8' }))?.[1]);
+    return packetsIn(single);
   });
-  expect(packets).toBe(alone[0]! + alone[1]!);
+  expect(packetsIn(path)).toBe(first! + second!);
 });

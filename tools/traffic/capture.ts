@@ -42,7 +42,7 @@ function record(
     const conversations = stretch.connections.map(
       (connection) => new Conversation(connection, file, options, random),
     );
-    for (const event of inOrder(stretch)) {
+    for (const event of eventsOf(stretch)) {
       const conversation = conversations[event.connection]!;
       if (event.kind === 'frame') conversation.carry(event.frame);
       else if (event.kind === 'open') conversation.open();
@@ -57,15 +57,14 @@ type Event = { at: number; connection: number } & (
   | { kind: 'frame'; frame: PlayedFrame }
 );
 
-function* inOrder({ connections, frames }: Played): Iterable<Event> {
-  const edges: Event[] = connections.flatMap((connection, index) => edgesOf(connection, index));
-  edges.sort((a, b) => a.at - b.at);
-  let edge = 0;
-  for (const frame of frames) {
-    while (edge < edges.length && edges[edge]!.at <= frame.at) yield edges[edge++]!;
-    yield { kind: 'frame', at: frame.at, connection: frame.connection, frame };
-  }
-  yield* edges.slice(edge);
+/** In the order of their times; of two at the same time, what opens or closes a connection comes first. */
+function eventsOf({ connections, frames }: Played): Event[] {
+  const edges = connections.flatMap(edgesOf);
+  const sent = frames.map((frame): Event => {
+    const { at, connection } = frame;
+    return { kind: 'frame', at, connection, frame };
+  });
+  return [...edges, ...sent].sort((a, b) => a.at - b.at);
 }
 
 function edgesOf({ openedAt, openCaptured, closedAt }: PlayedConnection, connection: number): Event[] {

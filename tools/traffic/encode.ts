@@ -29,29 +29,22 @@ const loaded = new Map<number, Protocol>();
 /** The protocol that was live at an instant, or a generation chosen by its number from 1. */
 export function protocolAt(ms: number, generation?: number): Protocol {
   const number = generation ?? GENERATIONS.findLastIndex(({ fromMs }) => fromMs === null || fromMs <= ms) + 1;
-  let protocol = loaded.get(number);
-  if (protocol === undefined) {
+  return loaded.getOrInsertComputed(number, () => {
     const file = new URL(`../../${PROTOCOL_DIR}/${GENERATIONS[number - 1]!.file}`, import.meta.url);
-    protocol = createProtocol(JSON.parse(readFileSync(file, 'utf8')));
-    loaded.set(number, protocol);
-  }
-  return protocol;
+    return createProtocol(JSON.parse(readFileSync(file, 'utf8')));
+  });
 }
 
 export function createProtocol(file: ProtocolFile): Protocol {
   const classes = new Map<string, Encode[]>();
   const out = new Output();
 
-  const classFields = (name: string): Encode[] => {
-    let fields = classes.get(name);
-    if (fields === undefined) {
+  const classFields = (name: string): Encode[] =>
+    classes.getOrInsertComputed(name, () => {
       const declared = file.classes[name];
       if (declared === undefined) throw new Error(`no type ${name} in ${file.schema_version}`);
-      fields = declared.order.map(([field]) => encoderOf(declared.fields[field]!));
-      classes.set(name, fields);
-    }
-    return fields;
-  };
+      return declared.order.map(([field]) => encoderOf(declared.fields[field]!));
+    });
 
   const encoderOf = (type: string): Encode => {
     const primitive = PRIMITIVES[type];

@@ -26,12 +26,14 @@ export function withUnknown(
   );
   if (first === undefined) throw new Error(`no packet ${after} on a connection of the ${role}`);
   const added = Array.from({ length: count }, (_, index): PlayedFrame => {
-    const sequence = 1_000_000n + BigInt(index);
-    const frame = { ...first, at: first.at + 1 + Math.floor((index * seconds * 1e6) / count), sequence };
-    return withPacket(
-      { ...frame, packetId: UNKNOWN_ID, compressed: false },
-      Uint8Array.of(index & 0xff, 1, 2, 3),
-    );
+    const frame = {
+      ...first,
+      at: first.at + 1 + Math.floor((index * seconds * 1e6) / count),
+      packetId: UNKNOWN_ID,
+      sequence: 1_000_000n + BigInt(index),
+      compressed: false,
+    };
+    return withPacket(frame, Uint8Array.of(index & 0xff, 1, 2, 3));
   });
   return { ...played, frames: [...played.frames, ...added].sort((a, b) => a.at - b.at) };
 }

@@ -14,7 +14,7 @@ import {
   type UnitClass,
   uniquePotentials,
 } from '../gamedata/world.ts';
-import type { Build, GearPiece, StatLine } from './types.ts';
+import type { Build, ChosenBreakSkill, GearPiece, StatLine } from './types.ts';
 
 export interface Account {
   uid: bigint;
@@ -23,7 +23,7 @@ export interface Account {
   region: string | null;
   starLink: number;
   rating: number;
-  breakSkill: { skillId: number; level: number } | null;
+  breakSkill: ChosenBreakSkill | null;
   /** The Champions this player likes to pick, the dearest first. */
   favourites: number[];
   /** What the account adds to each of its Champions, by stat id. */
@@ -97,15 +97,17 @@ export function selfAccount(): Account {
 
 /** The opponents are numbered from 1 to `OPPONENTS`. */
 export function accountOf(number: number): Account {
-  let account = accounts.get(number);
-  if (account !== undefined) return account;
+  return accounts.getOrInsertComputed(number, makeAccount);
+}
+
+function makeAccount(number: number): Account {
   const random = new Rng(0x0a11ce + number * 7919);
   const self = number === 0;
   const name = self
     ? 'Fernhollow'
     : BEGINNINGS[number % BEGINNINGS.length]! + ENDINGS[Math.floor(number / BEGINNINGS.length)]!;
   const breakSkill = random.pick(breakSkills);
-  account = {
+  return {
     uid:
       4_100_000_000_000_000_003n + BigInt(number) * 1_000_000_000_039n + BigInt(random.int(0, 999_999_999)),
     name,
@@ -122,8 +124,6 @@ export function accountOf(number: number): Account {
     bonus: accountBonus(random),
     builds: new Map(),
   };
-  accounts.set(number, account);
-  return account;
 }
 
 /** Everybody likes the strongest Champions more than the others, so that some are met again and again. */
@@ -146,16 +146,10 @@ function accountBonus(random: Rng): number[] {
 
 /** How an account has built one of its Champions. */
 export function buildOf(account: Account, templateId: number): Build {
-  let build = account.builds.get(templateId);
-  if (build === undefined) {
-    build = makeBuild(
-      account,
-      byId.get(templateId)!,
-      new Rng(Number(account.uid % 0x7fffffffn) + templateId * 31),
-    );
-    account.builds.set(templateId, build);
-  }
-  return build;
+  return account.builds.getOrInsertComputed(templateId, () => {
+    const random = new Rng(Number(account.uid % 0x7fffffffn) + templateId * 31);
+    return makeBuild(account, byId.get(templateId)!, random);
+  });
 }
 
 /**

@@ -99,7 +99,7 @@ test('a season meets many opponents and every Champion often enough', () => {
   const players = new Map<number, Set<bigint>>();
   for (const side of sides.flatMap(({ Ateam, Bteam }) => [Ateam, Bteam])) {
     for (const { templateId } of side.units) {
-      players.set(templateId, (players.get(templateId) ?? new Set()).add(side.uid));
+      players.getOrInsertComputed(templateId, () => new Set()).add(side.uid);
     }
   }
   const counts = [...players.values()].map(({ size }) => size);

@@ -21,8 +21,8 @@ export class Stage {
   /** Microseconds since 1970. */
   now: number;
   #sequences: Record<Sender, bigint>[] = [];
-  /** When the next heartbeat of each open connection is due. */
-  #heartbeats: (number | null)[] = [];
+  /** When the next heartbeat of each connection is due: never, once it is closed. */
+  #heartbeats: number[] = [];
   #nextClientPort: number;
 
   constructor(protocol: Protocol, startMs: number, firstClientPort: number) {
@@ -50,7 +50,7 @@ export class Stage {
 
   close(connection: number, by: 'fin' | 'rst' = 'fin'): void {
     Object.assign(this.connections[connection]!, { closedAt: this.now, closedBy: by });
-    this.#heartbeats[connection] = null;
+    this.#heartbeats[connection] = Infinity;
     this.now += 2000;
   }
 
@@ -86,15 +86,13 @@ export class Stage {
   /** Lets time pass; connections that are due say that they are alive. */
   wait(ms: number): void {
     const until = this.now + Math.round(ms * 1000);
-    while (true) {
-      let next = -1;
-      this.#heartbeats.forEach((due, connection) => {
-        if (due !== null && due <= until && (next < 0 || due < this.#heartbeats[next]!)) next = connection;
-      });
-      if (next < 0) break;
-      this.now = Math.max(this.now, this.#heartbeats[next]!);
-      this.#heartbeats[next] = this.now + HEARTBEAT_MS * 1000;
-      this.#beat(next);
+    for (;;) {
+      const due = Math.min(...this.#heartbeats);
+      if (due > until) break;
+      const connection = this.#heartbeats.indexOf(due);
+      this.now = Math.max(this.now, due);
+      this.#heartbeats[connection] = this.now + HEARTBEAT_MS * 1000;
+      this.#beat(connection);
     }
     this.now = Math.max(this.now, until);
   }
