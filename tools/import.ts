@@ -84,8 +84,8 @@ function readCall(): Call | null {
     const refusal = dataDirRefusal(named || null, isPackaged());
     if (refusal !== null) throw new Error(refusal);
     const isSample = live === null && files.length === 0;
-    const usual = isSample ? sampleFolder : () => join(applicationData(thisUser), APP_NAME);
-    return { files: isSample ? [SAMPLE] : files, live, json, dataDir: resolve(named || usual()) };
+    const dataDir = named || (isSample ? sampleFolder() : join(applicationData(thisUser), APP_NAME));
+    return { files: isSample ? [SAMPLE] : files, live, json, dataDir: resolve(dataDir) };
   } catch (error) {
     console.error(`${(error as Error).message}\n\n${USAGE}`);
     return null;

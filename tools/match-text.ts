@@ -24,7 +24,7 @@ function nameOf({ displayName }: SideView): string {
 }
 
 function resultText({ status, selfWon, surrendered }: MatchDetailView): string {
-  if (selfWon === null) return status === 'complete' ? 'no known winner' : `${status}`;
+  if (selfWon === null) return status === 'complete' ? 'no known winner' : status;
   return (selfWon ? 'won' : 'lost') + (surrendered ? ' by surrender' : '');
 }
 

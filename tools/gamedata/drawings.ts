@@ -307,13 +307,8 @@ const skillDrawings = (): readonly Drawing[] => {
     const owner = [...champions, ...otherUnits].find(({ id }) => id === unitIds[0])!;
     const move = moveGlyphs[icon.slice(icon.lastIndexOf('_') + 1)];
     if (move === undefined) throw new Error(`No drawing for ${icon}`);
-    if (!drawn.has(icon)) {
-      drawn.set(icon, {
-        kind: 'skill',
-        key: icon,
-        svg: framed(elementShades[owner.element], tile, glyph(move)),
-      });
-    }
+    const svg = framed(elementShades[owner.element], tile, glyph(move));
+    drawn.getOrInsert(icon, { kind: 'skill', key: icon, svg });
   }
   return [...drawn.values()];
 };

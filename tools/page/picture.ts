@@ -108,8 +108,9 @@ async function goThere(opened: OpenedPage): Promise<void> {
   await settled();
   if (!values.gallery) await goToScreen(opened, values.screen);
   for (const token of tokens) {
-    const step = token.kind === 'option' ? STEPS[token.name] : undefined;
-    if (step === undefined || token.kind !== 'option') continue;
+    if (token.kind !== 'option') continue;
+    const step = STEPS[token.name];
+    if (step === undefined) continue;
     await step(page, token.value ?? '');
     await settled();
   }
