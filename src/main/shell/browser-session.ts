@@ -146,8 +146,13 @@ async function loadDocuments(
     callForObject: async (name, ...values) => (await callWindow(name, values, false)).objectId ?? null,
     async evaluate(expression) {
       if (worlds.page === null) throw new Error('There is no page to run this in');
-      const options = { contextId: worlds.page, awaitPromise: true, returnByValue: true };
-      return resultOf(await tab.call('Runtime.evaluate', { expression, ...options })).value;
+      const answer = await tab.call('Runtime.evaluate', {
+        expression,
+        contextId: worlds.page,
+        awaitPromise: true,
+        returnByValue: true,
+      });
+      return resultOf(answer).value;
     },
   };
 }

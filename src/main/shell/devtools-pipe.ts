@@ -62,10 +62,7 @@ export class DevtoolsPipe {
 
   /** Hears one event of the browser itself, or of the page behind a session. */
   on<E extends EventName>(method: E, listener: (params: Events[E]) => void, sessionId = ''): void {
-    const key = sessionId + method;
-    const listeners = this.#listeners.get(key) ?? [];
-    this.#listeners.set(key, listeners);
-    listeners.push(listener as Listener);
+    this.#listeners.getOrInsertComputed(sessionId + method, () => []).push(listener as Listener);
   }
 
   #read(text: string): void {

@@ -6,10 +6,10 @@ interface TargetInfo {
   url: string;
 }
 
-export interface WindowBounds {
-  width?: number;
-  height?: number;
-  windowState?: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+
+interface WindowBounds {
+  windowState: WindowState;
 }
 
 export interface RemoteObject {

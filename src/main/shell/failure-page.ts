@@ -2,8 +2,6 @@
 import { errorMessage } from '@orvane/base';
 import type { Serve, ServedFile } from './shell.ts';
 
-const ESCAPES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;' };
-
 /** Answers for the page itself in every case: a document that fails would be loaded again and again. */
 export function orFailurePage(serve: Serve, onFailure: (problem: string) => void): Serve {
   return async (path) => {
@@ -22,7 +20,7 @@ export function orFailurePage(serve: Serve, onFailure: (problem: string) => void
 }
 
 function failurePage(problem: string): ServedFile {
-  const words = problem.replace(/[&<]/g, (sign) => ESCAPES[sign]!);
+  const words = problem.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
   const body = `<!doctype html>
 <html lang="en">
   <meta name="color-scheme" content="light dark" />

@@ -5,7 +5,7 @@ import type { WindowEvent } from '../../bridge/json-channel.ts';
 import type { PressedAt, Question } from '../../window/window-calls.ts';
 import { type BrowserSession, openBrowserSession, type SessionOptions } from './browser-session.ts';
 import { DevtoolsError } from './devtools-pipe.ts';
-import type { WindowBounds } from './devtools-protocol.ts';
+import type { WindowState } from './devtools-protocol.ts';
 import { type BuiltMenu, buildMenu } from './menu-keys.ts';
 import { drivePage } from './page-driver.ts';
 import { chooseSavePath, type SaveBox } from './save-path.ts';
@@ -112,8 +112,7 @@ export class BrowserWindow implements AppWindow {
   /** A window that goes away meanwhile has no front. The new one that is on its way comes there by itself. */
   bringForward(): Promise<void> {
     return orDismissed(undefined, async () => {
-      if ((await this.#bounds()).windowState === 'minimized')
-        await this.#setBounds({ windowState: 'normal' });
+      if ((await this.#state()) === 'minimized') await this.#setState('normal');
       await this.session.tab.call('Page.bringToFront', {});
     });
   }
@@ -242,7 +241,7 @@ export class BrowserWindow implements AppWindow {
       case 'zoom':
         return this.#toggleState('maximized');
       case 'minimize':
-        return this.#setBounds({ windowState: 'minimized' });
+        return this.#setState('minimized');
       case 'front':
         return this.bringForward();
       default:
@@ -253,18 +252,17 @@ export class BrowserWindow implements AppWindow {
   }
 
   async #toggleState(state: 'fullscreen' | 'maximized'): Promise<void> {
-    const { windowState } = await this.#bounds();
-    await this.#setBounds({ windowState: windowState === state ? 'normal' : state });
+    await this.#setState((await this.#state()) === state ? 'normal' : state);
   }
 
-  async #bounds(): Promise<WindowBounds> {
+  async #state(): Promise<WindowState> {
     const { browser, tab } = this.session;
-    return (await browser.pipe.send('Browser.getWindowForTarget', { targetId: tab.id })).bounds;
+    return (await browser.pipe.send('Browser.getWindowForTarget', { targetId: tab.id })).bounds.windowState;
   }
 
-  async #setBounds(bounds: WindowBounds): Promise<void> {
+  async #setState(windowState: WindowState): Promise<void> {
     const { browser, tab } = this.session;
     const { windowId } = await browser.pipe.send('Browser.getWindowForTarget', { targetId: tab.id });
-    await browser.pipe.send('Browser.setWindowBounds', { windowId, bounds });
+    await browser.pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
   }
 }
