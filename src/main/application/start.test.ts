@@ -18,6 +18,16 @@ const SERVICES = {
   installUpdate() {},
 };
 
+/** The parts of a shell that a test needs, on a data directory that no other process has. */
+function shellWith(parts: Partial<Shell>): Shell {
+  const first: InstanceClaim = { state: 'first', leave() {}, release() {} };
+  return { systemLanguages: async () => [], claimInstance: () => first, ...parts } as Shell;
+}
+
+function launch(shell: Shell, dataDir = tmpdir()): Promise<number> {
+  return start({ args: [`--data-dir=${dataDir}`], shell, packaged: true, page: () => null });
+}
+
 test('a launch waits for one that is about to leave the data directory, and for no other', async () => {
   const second = (isLeaving: boolean): InstanceClaim => ({ state: 'second', isLeaving, summon() {} });
   const claims: InstanceClaim[] = [
@@ -26,18 +36,16 @@ test('a launch waits for one that is about to leave the data directory, and for 
     { state: 'refused', cause: new Error('mine') },
   ];
   const boxes: string[] = [];
-  const shell = {
-    systemLanguages: async () => [],
+  const shell = shellWith({
     claimInstance: () => claims.shift()!,
     async showErrorBox({ content }) {
       boxes.push(content);
     },
-  } satisfies Partial<Shell> as unknown as Shell;
-  const launch = { args: [`--data-dir=${tmpdir()}`], shell, packaged: true, page: () => null };
-  expect([await start(launch), boxes]).toEqual([1, [expect.stringContaining('mine')]]);
+  });
+  expect([await launch(shell), boxes]).toEqual([1, [expect.stringContaining('mine')]]);
 
   claims.push(second(false), second(true));
-  expect([await start(launch), claims.length]).toEqual([0, 1]);
+  expect([await launch(shell), claims.length]).toEqual([0, 1]);
 });
 
 test('a start that failed ends when the system asks, though its window is not open yet', async () => {
@@ -55,17 +63,15 @@ test('a start that failed ends when the system asks, though its window is not op
   let end = () => {};
   // What is loaded already fails at once.
   await Promise.all([import('./services.ts'), import('./start-failures.ts')]);
-  const shell = {
-    systemLanguages: async () => [],
-    claimInstance: () => ({ state: 'first', leave() {}, release() {} }),
+  const shell = shellWith({
     onEnding: (listener) => {
       end = () => listener('signal');
       return () => {};
     },
     openWindow: () => opening.promise,
-  } satisfies Partial<Shell> as unknown as Shell;
+  });
   const said = vi.spyOn(console, 'error').mockReturnValue();
-  const ended = start({ args: [`--data-dir=${dataDir}`], shell, packaged: true, page: () => null });
+  const ended = launch(shell, dataDir);
   await setImmediate();
   end();
   opening.resolve(window);
@@ -86,8 +92,7 @@ test('a second launch asks anew about matches that are not stored, and the end o
   let launchAgain = () => {};
   let end = () => {};
   const questions: unknown[] = [];
-  const shell = {
-    systemLanguages: async () => [],
+  const shell = shellWith({
     claimInstance(_, onSecondLaunch) {
       launchAgain = onSecondLaunch;
       return { state: 'first', leave() {}, release() {} };
@@ -101,8 +106,8 @@ test('a second launch asks anew about matches that are not stored, and the end o
       questions.push(question);
       return new Promise((answer) => signal.addEventListener('abort', () => answer(null)));
     },
-  } satisfies Partial<Shell> as unknown as Shell;
-  const code = start({ args: [`--data-dir=${tmpdir()}`], shell, packaged: true, page: () => null });
+  });
+  const code = launch(shell);
   ended.resolve('closed');
   await vi.waitFor(() => expect(questions).toHaveLength(1));
   launchAgain();
@@ -124,16 +129,14 @@ test('an update is installed when the application ends, and not while the comput
   const installed: number[] = [];
   for (const ending of ['signal', 'session'] as const) {
     const window = { ended: new Promise(() => {}), setMenu() {}, close: async () => {} };
-    const shell = {
-      systemLanguages: async () => [],
-      claimInstance: () => ({ state: 'first', leave() {}, release() {} }),
+    const shell = shellWith({
       onEnding(listener) {
         end = () => listener(ending);
         return () => {};
       },
       openWindow: async () => window as unknown as AppWindow,
-    } satisfies Partial<Shell> as unknown as Shell;
-    await start({ args: [`--data-dir=${tmpdir()}`], shell, packaged: true, page: () => null });
+    });
+    await launch(shell);
     installed.push(installUpdate.mock.calls.length);
   }
   expect(installed).toEqual([1, 1]);

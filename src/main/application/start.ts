@@ -50,12 +50,12 @@ export async function start({
     await tell(shell, launch, refusal);
     return 2;
   }
-  const options = { launch, shell, packaged, page, systemLanguages, release };
   // The player's own record is no place for a trial, though pictures may be taken of it.
   const forTrial =
     launch.smoke && launch.dataDir === null ? mkdtempSync(join(tmpdir(), 'orvane-smoke-')) : null;
   const record = resolve(launch.dataDir ?? forTrial ?? join(shell.applicationData(), APP_NAME));
-  const code = await run({ ...options, dataDir: launch.fixture ? join(record, SAMPLE_FOLDER) : record });
+  const dataDir = launch.fixture ? join(record, SAMPLE_FOLDER) : record;
+  const code = await run({ launch, shell, packaged, page, dataDir, systemLanguages, release });
   // The last processes of a browser may still write there.
   if (forTrial !== null) rmSync(forTrial, { recursive: true, force: true, maxRetries: 5 });
   return code;

@@ -50,6 +50,13 @@ function options(name: string, onAsked = () => {}): SessionOptions {
   };
 }
 
+/** Takes a data directory that no other process has. */
+function claimFirst(dataDir: string, onSecondLaunch = () => {}) {
+  const claim = claimInstance(dataDir, onSecondLaunch);
+  if (claim.state !== 'first') throw new Error(`The claim on ${dataDir} is ${claim.state}`);
+  return claim;
+}
+
 /** Starts the smallest application on a data directory; the answer reads what it prints. */
 function launch(dataDir: string): { child: ChildProcess; line: () => Promise<string> } {
   const program = fileURLToPath(new URL('./test-launch.ts', import.meta.url));
@@ -113,16 +120,14 @@ test('an idle window costs the main process nothing', async () => {
 
 test('the lock is free again when it is released, and a directory that cannot hold it says why', () => {
   const dataDir = join(folder, 'lock');
-  const first = claimInstance(dataDir, () => undefined);
-  expect(first.state).toBe('first');
+  const first = claimFirst(dataDir);
   expect(claimInstance(dataDir, () => undefined)).toMatchObject({ state: 'second', isLeaving: false });
-  if (first.state === 'first') first.leave();
+  first.leave();
   expect(claimInstance(dataDir, () => undefined)).toMatchObject({ state: 'second', isLeaving: true });
-  if (first.state === 'first') first.release();
-  const again = claimInstance(dataDir, () => undefined);
-  expect(again.state).toBe('first');
+  first.release();
+  const again = claimFirst(dataDir);
   expect(claimInstance(dataDir, () => undefined)).toMatchObject({ state: 'second', isLeaving: false });
-  if (again.state === 'first') again.release();
+  again.release();
   writeFileSync(join(folder, 'file'), '');
   const refused = claimInstance(join(folder, 'file'), () => undefined);
   expect(refused).toMatchObject({ state: 'refused', cause: { code: 'ENOTDIR' } });
@@ -130,8 +135,7 @@ test('the lock is free again when it is released, and a directory that cannot ho
 
 test('a launch that is only looking keeps no other from the lock', async () => {
   const dataDir = join(folder, 'looked-at');
-  const first = claimInstance(dataDir, () => undefined);
-  if (first.state === 'first') first.release();
+  claimFirst(dataDir).release();
   const go = new Int32Array(new SharedArrayBuffer(8));
   const looking = `
     const { DatabaseSync } = require('node:sqlite');
@@ -147,9 +151,7 @@ test('a launch that is only looking keeps no other from the lock', async () => {
   await once(thread, 'message');
   Atomics.store(go, 0, 1);
   Atomics.notify(go, 0);
-  const claim = claimInstance(dataDir, () => undefined);
-  expect(claim.state).toBe('first');
-  if (claim.state === 'first') claim.release();
+  claimFirst(dataDir).release();
 });
 
 test('a second launch writes through no link that it finds in the folder, and is heard', async () => {
@@ -160,12 +162,12 @@ test('a second launch writes through no link that it finds in the folder, and is
   mkdirSync(join(dataDir, 'instance'), { recursive: true });
   symlinkSync(thesis, join(dataDir, 'instance', 'summons'));
   const heard = vi.fn();
-  const first = claimInstance(dataDir, heard);
+  const first = claimFirst(dataDir, heard);
   const second = claimInstance(dataDir, () => undefined);
   if (second.state === 'second') second.summon();
   await vi.waitFor(() => expect(heard).toHaveBeenCalled(), { timeout: 20_000 });
   expect(readFileSync(thesis, 'utf8')).toBe('mine');
-  if (first.state === 'first') first.release();
+  first.release();
 });
 
 test('a second launch is heard also when the clock is put back', async () => {
@@ -174,7 +176,7 @@ test('a second launch is heard also when the clock is put back', async () => {
   mkdirSync(join(dataDir, 'instance'), { recursive: true });
   writeFileSync(summons, '');
   const heard = vi.fn();
-  const first = claimInstance(dataDir, heard);
+  const first = claimFirst(dataDir, heard);
   let clock = Date.now() / 1000;
   const summon = () => {
     clock -= 60;
@@ -182,7 +184,7 @@ test('a second launch is heard also when the clock is put back', async () => {
     expect(heard).toHaveBeenCalled();
   };
   await vi.waitFor(summon, { timeout: 20_000, interval: 100 });
-  if (first.state === 'first') first.release();
+  first.release();
 });
 
 test('from launch to a page that has its first answer takes less than a second', async () => {

@@ -103,7 +103,6 @@ async function press(key: string, modifiers = 0): Promise<void> {
   await window.session.tab.call('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
 }
 const CTRL = 2;
-
 const SHIFT = 8;
 
 /** What an expression gives in the window's own document, around the page. */
@@ -366,10 +365,8 @@ test('neither keys nor a right click show the browser behind the window', async 
   await inPage('void (seen.length = 0)');
   await press('Escape', SHIFT);
   await rightClick('#picture');
-  const left = 'seen.filter(([type, prevented]) => typeof prevented === "boolean" && type !== "click")';
-  await soon(async () => expect(await inPage('seen.length')).toBeGreaterThan(2));
-  expect(await inPage(left)).toContainEqual(['contextmenu', true]);
-  expect(await inPage(left)).toContainEqual(['keydown', true]);
+  await soon(async () => expect(await inPage('seen')).toContainEqual(['contextmenu', true]));
+  expect(await inPage('seen')).toContainEqual(['keydown', true]);
 
   window.setMenu([{ label: 'File', items: [{ label: 'Quit', role: 'quit' }] }], 'en');
   const once = '{ once: true }';
