@@ -149,13 +149,9 @@ export function fightUnitsOf(totals: readonly UnitTotals[]): FightUnitTotals[] {
 function fightOpeningByTeamOf(log: BattleLogRecord): TeamOpening | null {
   const roll = openingSpeedRoll(log);
   if (!roll?.fits) return null;
-  const teams = new Map(roll.units.map(({ unitId, team }) => [unitId, team]));
-  const teamOf = (unitId: number) => teams.get(unitId) ?? null;
-  const { firstUnitId, fastestUnitIds, fastestTeam } = roll;
-  const turnOneTeam = teamOf(firstUnitId);
-  const known = fastestUnitIds.length > 0 && fastestUnitIds.every((unitId) => teamOf(unitId) !== null);
-  if (turnOneTeam === null || !known) return null;
-  const ateam = roll.units.filter(({ team }) => team === 'Ateam');
+  const { units, firstUnitId, fastestTeam } = roll;
+  const turnOneTeam = units.find(({ unitId }) => unitId === firstUnitId)!.team;
+  const ateam = units.filter(({ team }) => team === 'Ateam');
   const chance = ateam.reduce((sum, { turnOneChance }) => sum + turnOneChance, 0);
   return {
     turnOneTeam,

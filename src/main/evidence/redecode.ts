@@ -16,6 +16,9 @@ export async function redecodeStored(context: PassContext): Promise<void> {
   const found = listLostSlices(store, log);
   const matches = store.listRedecodeCandidates();
   const pending = store.listPendingSlices();
+  const waiting = pending
+    .filter((slice) => !isUnrecoverable(slice))
+    .map((slice) => waitingSlice(store, slice));
   const revision = `${schemas.version}/${REDECODE_REVISION}`;
   const report = {
     candidates: matches.length,
@@ -26,14 +29,10 @@ export async function redecodeStored(context: PassContext): Promise<void> {
     unchanged: 0,
     missingEvidence: 0,
     readFailed: 0,
-    unrecoverable: 0,
+    unrecoverable: pending.length - waiting.length,
     failed: 0,
     skipped: 0,
   };
-  const waiting = pending
-    .filter((slice) => !isUnrecoverable(slice))
-    .map((slice) => waitingSlice(store, slice));
-  report.unrecoverable = pending.length - waiting.length;
   for (const { path, label } of waiting) {
     if (existsSync(path)) continue;
     // The report counts it below. Should it come back, it is found again.

@@ -87,7 +87,7 @@ function newestMatchMs(store: Store): number | null {
  * A slice is as old as its recording: that of an old capture counts from its import. Where this computer's clock was
  * wrong, it is at least as new as its match by the clock of the game's server, and no newer than now.
  */
-function keptSince(matchId: SliceFile['matchId'], recordedMs: number, nowMs: number): number {
+function keptSince(matchId: string | null, recordedMs: number, nowMs: number): number {
   return Math.max(Math.min(recordedMs, nowMs), serverTimeMs(matchId ?? 0));
 }
 

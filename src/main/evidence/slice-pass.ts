@@ -109,11 +109,8 @@ function judgeSlice<Count extends string>(
     bytes = readSlice(path);
   } catch (error) {
     // A drive that is gone fails for every slice: the log needs to hear it once.
-    const isFirst = report.readFailed === 0;
-    return {
-      as: 'readFailed',
-      ...(isFirst ? { event: 'readFailed', details: { error: fileErrorText(error) } } : {}),
-    };
+    if (report.readFailed > 0) return { as: 'readFailed' };
+    return { as: 'readFailed', event: 'readFailed', details: { error: fileErrorText(error) } };
   }
   const flaw = stored && flawOf(store, stored, bytes);
   if (flaw !== null) return { as: 'skipped', isInVain: true, event: 'partial', details: flaw };

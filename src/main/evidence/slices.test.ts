@@ -61,9 +61,8 @@ test('a capture that is of no use says why', () => {
     empty: true,
     reason: 'no PCAPNG section header was found',
   });
-  const { length } = sample.subarray(0, -10);
   const reason = expect.stringMatching(/^Invalid PCAPNG block length: \d+ byte\(s\) at end of stream$/);
-  expect(faultOf(sample.subarray(0, length))).toEqual({ empty: false, reason });
+  expect(faultOf(sample.subarray(0, -10))).toEqual({ empty: false, reason });
 });
 
 test('only slices of the evidence folder are ever deleted', () => {

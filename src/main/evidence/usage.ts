@@ -36,8 +36,10 @@ export function readEvidenceUsage(store: Store): EvidenceUsage | null {
       continue;
     }
     add(usage.slices, bytes);
-    if (named.has(name)) usage.missing -= 1;
-    add(usage[named.has(name) ? 'named' : pending.has(name) ? 'listed' : 'unnamed'], bytes);
+    if (named.has(name)) {
+      add(usage.named, bytes);
+      usage.missing -= 1;
+    } else add(pending.has(name) ? usage.listed : usage.unnamed, bytes);
   }
   return usage;
 }
