@@ -1,7 +1,7 @@
 // Takes out of a text what tells who the player is or where their computer stands, before it is shown or copied.
 import { isIPv4, isIPv6 } from 'node:net';
 import { homedir } from 'node:os';
-import { dirname, join, parse } from 'node:path';
+import { join, parse } from 'node:path';
 import type { CodedMessage } from '@orvane/shared';
 
 export type Redact = (text: string) => string;
@@ -67,8 +67,8 @@ export function hidingFiles(chosen: ReadonlySet<string>, redact: Redact): Redact
   return (text) => {
     // One name may begin as another does.
     for (const path of [...chosen].sort((a, b) => b.length - a.length)) {
-      const { name } = parse(path);
-      text = text.replaceAll(join(dirname(path), name), FILE);
+      const { dir, name } = parse(path);
+      text = text.replaceAll(join(dir, name), FILE);
       if (text.startsWith(name) && /^([.-]|$)/.test(text.slice(name.length)))
         text = FILE + text.slice(name.length);
     }

@@ -1,6 +1,6 @@
 // Asks other hosts for what they have. A host gets the request and nothing else.
 
-interface SmallFile {
+export interface SmallFile {
   status: number;
   /** Null for any status but 200, and for a file that is longer than allowed: its rest was not read. */
   bytes: Uint8Array | null;

@@ -69,6 +69,13 @@ function publish({
   publishPack(host.folder, { sequence, minAppVersion, sources, keypair: signedBy });
 }
 
+/** Where the host has the Champions of the first pack. */
+function unitsAddress(): string {
+  const { files } = JSON.parse(readFileSync(join(host.folder, 'catalog/packs/1/manifest.json'), 'utf8'));
+  const units = files.find(({ path }: { path: string }) => path === 'catalog/data/units.json');
+  return `/catalog/files/${units.sha256}`;
+}
+
 function firstUnit(): string {
   const { catalogDir } = builtInGameData().sources;
   const { units } = JSON.parse(readFileSync(join(catalogDir, 'data', 'units.json'), 'utf8'));
@@ -119,9 +126,7 @@ test('a signed pack is taken for the next start, and a newer one takes its place
 test('a pack that is damaged on its way is refused with its reason, and the old data stays in use', async () => {
   publish();
   const at = (path: string) => host.at(`/catalog/${path}`);
-  const files = JSON.parse(readFileSync(join(host.folder, 'catalog/packs/1/manifest.json'), 'utf8')).files;
-  const units = files.find(({ path }: { path: string }) => path === 'catalog/data/units.json');
-  const unitsFile = `files/${units.sha256}`;
+  const units = host.at(unitsAddress());
   const flipped = (bytes: Buffer) => {
     bytes[100]! ^= 1;
     return bytes;
@@ -134,9 +139,9 @@ test('a pack that is damaged on its way is refused with its reason, and the old 
     ['pack.manifest.notDownloaded', () => at('packs/1/manifest.json.sig').answers(404)],
     ['pack.untrusted', () => at('packs/1/manifest.json').changes(flipped)],
     ['pack.untrusted', () => at('packs/1/manifest.json.sig').changes(flipped)],
-    ['pack.file.status', () => at(unitsFile).redirects(`${host.origin}/catalog/latest.json`)],
-    ['pack.file.otherBytes', () => at(unitsFile).changes(flipped)],
-    ['pack.file.tooLarge', () => at(unitsFile).changes(longer)],
+    ['pack.file.status', () => units.redirects(`${host.origin}/catalog/latest.json`)],
+    ['pack.file.otherBytes', () => units.changes(flipped)],
+    ['pack.file.tooLarge', () => units.changes(longer)],
   ];
   const checked = controller();
   for (const [reason, damage] of cases) {
@@ -150,7 +155,7 @@ test('a pack that is damaged on its way is refused with its reason, and the old 
     expect(start()).toMatchObject({ inUse: { source: 'bundled' }, problem: null });
     host.mend();
   }
-  at(unitsFile).breaksOff();
+  units.breaksOff();
   expect((await checked.check()).message?.text).toBe('The check failed: the connection broke off.');
   host.mend();
   expect((await checked.check()).state).toBe('installed');
@@ -160,9 +165,7 @@ test('a data folder that is moved away during a download is not made anew', asyn
   windowsCannot('move a folder into which files are written');
   publish();
   const checked = controller();
-  const { files } = JSON.parse(readFileSync(join(host.folder, 'catalog/packs/1/manifest.json'), 'utf8'));
-  const units = files.find(({ path }: { path: string }) => path === 'catalog/data/units.json');
-  host.at(`/catalog/files/${units.sha256}`).changes((bytes) => {
+  host.at(unitsAddress()).changes((bytes) => {
     renameSync(dataDir, `${dataDir}-moved`);
     return bytes;
   });

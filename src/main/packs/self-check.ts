@@ -2,6 +2,7 @@
 
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { errorMessage, sha256Hex } from '@orvane/base';
 import {
   createCatalog,
@@ -38,11 +39,7 @@ export function packFault(folder: string, { files, formats }: PackManifest): Cod
 
 /** Reads everything as the application's start does, so that what fails there fails here. */
 function contentFault(sources: PackSources, formats: PackFormats): CodedMessage | null {
-  const found = readPackFormats(sources);
-  const isAsNamed = Object.entries(found).every(
-    ([part, value]) => formats[part as keyof PackFormats] === value,
-  );
-  if (!isAsNamed) return coded('pack.content.formats');
+  if (!isDeepStrictEqual(readPackFormats(sources), formats)) return coded('pack.content.formats');
   const [statError] = statCatalogErrors(JSON.parse(readFileSync(sources.statsFile, 'utf8')));
   if (statError !== undefined) return coded('pack.content.stats', { detail: statError });
   createCatalogView(createCatalog('en', { ...catalogFoldersOf(sources), reload: true }));

@@ -11,7 +11,7 @@ import {
   verifyRelease,
 } from '@orvane/share';
 import { type CodedMessage, coded } from '@orvane/shared';
-import { fetchSmallFile } from '../downloads/other-hosts.ts';
+import { fetchSmallFile, type SmallFile } from '../downloads/other-hosts.ts';
 
 export const MAX_FEED_BYTES = 64 * 1024;
 const SIGNATURE_FILE = `${UPDATE_FEED_FILE}.sig`;
@@ -28,14 +28,21 @@ export async function feedProblem(
   offered: LatestRelease,
   trustedKeys: readonly string[],
 ): Promise<CodedMessage | null> {
-  const fetched = await fetchBoth(feed);
-  if ('problem' in fetched) return fetched.problem;
-  const { release, signature } = fetched;
+  const read = (name: string) => fetchSmallFile(feedFile(feed, name), MAX_FEED_BYTES);
+  let files: [release: SmallFile, signature: SmallFile];
+  try {
+    files = await Promise.all([read(UPDATE_FEED_FILE), read(SIGNATURE_FILE)]);
+  } catch (error) {
+    return coded('updater.feed.unreachable', { detail: errorMessage(error) });
+  }
+  const [release, signature] = files;
+  if (release.bytes === null) return fileProblem(UPDATE_FEED_FILE, release.status);
+  if (signature.bytes === null) return fileProblem(SIGNATURE_FILE, signature.status);
   try {
     const expected = { purpose: 'update-feed', file: UPDATE_FEED_FILE, trustedKeys } as const;
-    const verified = verifyRelease(signature, release, expected);
+    const verified = verifyRelease(signature.bytes, release.bytes, expected);
     if (!verified.ok) return signatureProblem(verified);
-    const signed = parseLatestYml(new TextDecoder('utf-8', { fatal: true }).decode(release));
+    const signed = parseLatestYml(new TextDecoder('utf-8', { fatal: true }).decode(release.bytes));
     if (signed === null) return coded('updater.feed.bad-form', { file: UPDATE_FEED_FILE });
     return isDeepStrictEqual(signed, offered)
       ? null
@@ -43,22 +50,6 @@ export async function feedProblem(
   } catch (error) {
     return coded('updater.feed.check-failed', { detail: errorMessage(error) });
   }
-}
-
-type SignedFeed = Record<'release' | 'signature', Uint8Array>;
-
-async function fetchBoth(feed: string): Promise<SignedFeed | { problem: CodedMessage }> {
-  const names = [UPDATE_FEED_FILE, SIGNATURE_FILE];
-  let files: Awaited<ReturnType<typeof fetchSmallFile>>[];
-  try {
-    files = await Promise.all(names.map((name) => fetchSmallFile(feedFile(feed, name), MAX_FEED_BYTES)));
-  } catch (error) {
-    return { problem: coded('updater.feed.unreachable', { detail: errorMessage(error) }) };
-  }
-  const [release, signature] = files.map(({ bytes }) => bytes);
-  if (release && signature) return { release, signature };
-  const at = files.findIndex(({ bytes }) => bytes === null);
-  return { problem: fileProblem(names[at]!, files[at]!.status) };
 }
 
 /** Of a file that came with another status than it should, or with too many bytes. */
