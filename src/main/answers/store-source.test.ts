@@ -4,6 +4,7 @@ import { MATCH_PLAN, sessionMatch } from '../../../packages/store/src/test-match
 import { createOfflineCaptureFactory } from '../capture/factory.ts';
 import { createCatalogView } from '../catalog/catalog-view.ts';
 import { openPipeline, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
+import { StoredSettings } from '../settings/stored.ts';
 import { StoreDataSource } from './store-source.ts';
 
 const retain = vi.fn();
@@ -16,14 +17,17 @@ beforeAll(async () => {
   const refuse = () => {
     throw new Error('not asked for here');
   };
+  const { store, pipeline, dataDir } = evening;
+  const systemLanguages = ['ko-KR'];
   source = new StoreDataSource({
-    store: evening.store,
-    pipeline: evening.pipeline,
+    store,
+    pipeline,
     passes: { retain },
     capture: createOfflineCaptureFactory(),
     view: createCatalogView(createCatalog('en')),
+    settings: new StoredSettings(store, { dataDir, launchLocale: null, systemLanguages }),
     launchLocale: null,
-    systemLanguages: ['ko-KR'],
+    systemLanguages,
     sharing: { sharePreview: refuse, shareExport: refuse, shareLog: refuse },
     diagnostics: () => ({ diagnostics: refuse, diagnosticsReport: refuse, hideFile() {} }),
   });

@@ -104,6 +104,7 @@ export function openPlayerRecord({
     passes,
     capture,
     view,
+    settings,
     launchLocale,
     systemLanguages,
     sharing,
