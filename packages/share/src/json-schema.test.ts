@@ -23,7 +23,7 @@ test.each<[object, string]>([
   [{ type: ['text'] }, '#/type: unknown type "text"'],
   [{ prefixItems: [1] }, '#/prefixItems/0: must be a schema'],
 ])('a schema that would be half obeyed is refused', (schema, message) => {
-  expect(() => assertSupportedSchema(schema as Record<string, unknown>)).toThrow(message);
+  expect(() => assertSupportedSchema(schema)).toThrow(message);
 });
 
 test('a reference leads to a schema, or fails', () => {

@@ -65,53 +65,51 @@ export function bundleSchema(): JsonObject {
 }
 
 /** Fails at the first member that this validator would not obey: what a schema forbids must not leave all the same. */
-export function assertSupportedSchema(schema: Schema, at = '#'): void {
+export function assertSupportedSchema(schema: unknown, at = '#'): void {
   if (typeof schema === 'boolean') return;
+  assert(isPlainObject(schema), `${at}: must be a schema`);
   for (const [member, value] of Object.entries(schema)) {
     const here = `${at}/${member}`;
-    const require = (isMet: boolean, message: string) => {
-      if (!isMet) throw new ShareError(message);
-    };
-    const within = (part: unknown, place: string) => {
-      require(isSchema(part), `${place}: must be a schema`);
-      assertSupportedSchema(part as Schema, place);
-    };
-    require([...ANNOTATIONS, ...KEYWORDS].includes(member), `${at}: unsupported schema keyword "${member}"`);
+    assert([...ANNOTATIONS, ...KEYWORDS].includes(member), `${at}: unsupported schema keyword "${member}"`);
     switch (member) {
       case 'properties':
       case '$defs':
-        require(isPlainObject(value), `${here}: must be an object`);
-        for (const [name, part] of Object.entries(value as JsonObject)) within(part, `${here}/${name}`);
+        assert(isPlainObject(value), `${here}: must be an object`);
+        for (const [name, part] of Object.entries(value)) assertSupportedSchema(part, `${here}/${name}`);
         break;
       case 'items':
-        within(value, here);
+        assertSupportedSchema(value, here);
         break;
       case 'prefixItems':
-        require(Array.isArray(value), `${here}: must be an array`);
-        for (const [index, part] of (value as unknown[]).entries()) within(part, `${here}/${index}`);
+        assert(Array.isArray(value), `${here}: must be an array`);
+        for (const [index, part] of value.entries()) assertSupportedSchema(part, `${here}/${index}`);
         break;
       case 'additionalProperties':
-        require(typeof value === 'boolean', `${here}: only boolean additionalProperties is supported`);
+        assert(typeof value === 'boolean', `${here}: only boolean additionalProperties is supported`);
         break;
       case 'type':
         for (const name of [value].flat()) {
-          require(TYPES.includes(name as string), `${here}: unknown type ${JSON.stringify(name)}`);
+          assert(TYPES.includes(name as string), `${here}: unknown type ${JSON.stringify(name)}`);
         }
         break;
       case 'pattern':
-        require(typeof value === 'string', `${here}: must be a string`);
-        patternOf(value as string);
+        assert(typeof value === 'string', `${here}: must be a string`);
+        patternOf(value);
         break;
       case 'required':
-        require(isTextList(value), `${here}: must be an array of strings`);
+        assert(isTextList(value), `${here}: must be an array of strings`);
         break;
       case 'enum':
-        require(Array.isArray(value), `${here}: must be an array`);
+        assert(Array.isArray(value), `${here}: must be an array`);
         break;
       case '$ref':
-        require(typeof value === 'string', `${here}: must be a string`);
+        assert(typeof value === 'string', `${here}: must be a string`);
     }
   }
+}
+
+function assert(isMet: boolean, message: string): asserts isMet {
+  if (!isMet) throw new ShareError(message);
 }
 
 function isSchema(value: unknown): value is Schema {
