@@ -44,14 +44,8 @@ export function validateBundle(input: string | Uint8Array): BundleValidation {
 }
 
 function isNestedDeeper(value: unknown, levels: number): boolean {
-  const open: [part: unknown, level: number][] = [[value, 1]];
-  for (let next = open.pop(); next; next = open.pop()) {
-    const [part, level] = next;
-    if (typeof part !== 'object' || part === null) continue;
-    if (level > levels) return true;
-    for (const inner of Object.values(part)) open.push([inner, level + 1]);
-  }
-  return false;
+  if (typeof value !== 'object' || value === null) return false;
+  return levels === 0 || Object.values(value).some((part) => isNestedDeeper(part, levels - 1));
 }
 
 function check(value: unknown): { findings: string[]; matchIds: string[] } {
