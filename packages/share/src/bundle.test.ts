@@ -53,7 +53,7 @@ test('other programs accept a bundle, and refuse it after one changed digit', ()
 
 test('a bundle is what its receiver expects, in whatever layout', () => {
   const matchIds = contributions.map(({ matchId }) => matchId);
-  expect(text).toBe(`${JSON.stringify({ ...bundle })}\n`);
+  expect(text).toBe(`${JSON.stringify(bundle)}\n`);
   expect(Object.keys(bundle)).toEqual([
     'bundleVersion',
     'createdAt',
@@ -94,7 +94,7 @@ test.each<[string, string | Uint8Array, string[]]>([
   ['no real time', signed({ createdAt: '2026-02-30T00:00:00Z' }), ['$.createdAt: is not a valid instant']],
   [
     'a match three times',
-    signed({ contributions: [0, 0, 0].map((index) => contributions[index]) }),
+    signed({ contributions: Array(3).fill(contributions[0]) }),
     [`$.contributions: match ${contributions[0]!.matchId} appears more than once`],
   ],
 ])('a bundle with %s is refused', (_, input, errors) => {

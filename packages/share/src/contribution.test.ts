@@ -142,36 +142,36 @@ test.each<[string, Change, string[]]>([
 
 test('a flood of findings is cut short', () => {
   const flood = Object.fromEntries(Array.from({ length: 250 }, (_, index) => [`k${index}`, 1]));
-  const findings = validateContribution({ ...flood }, '$.contributions[3]');
+  const findings = validateContribution(flood, '$.contributions[3]');
   expect(findings).toHaveLength(201);
   expect(findings.at(-1)).toMatch(/^\$\.contributions\[3\]: \d+ more findings not listed$/);
   expect(contributionPolicyErrors(5)).toEqual([]);
 });
 
 test('another validator judges every broken member the same way', () => {
-  const { rosters, ...shared } = share(match);
+  const { rosters, ...others } = share(match);
   // One unit of each side stands for the others.
-  const small = rosters.map(({ side, units }) => ({ side, units: units.slice(0, 1) }));
-  const values: unknown[] = [{ ...shared, rosters: small }];
-  const path: (string | number)[] = [];
+  const shared = {
+    ...others,
+    rosters: rosters.map(({ side, units }) => ({ side, units: units.slice(0, 1) })),
+  };
+  const values: unknown[] = [shared];
   const breakEach = (part: unknown) => {
     if (typeof part !== 'object' || part === null) return;
-    for (const place of Array.isArray(part) ? part.keys() : Object.keys(part)) {
-      path.push(place);
-      // One item of a list stands for the others.
-      if (typeof place !== 'number' || place === 0) {
-        for (const wrong of [null, -1, 0.5, 'x', [], {}, undefined]) {
-          const copy = structuredClone(values[0]) as Record<string | number, unknown>;
-          const holder = path.slice(0, -1).reduce((at, name) => at[name] as typeof copy, copy);
-          holder[path.at(-1)!] = wrong;
-          values.push(JSON.parse(JSON.stringify(copy)));
-        }
-        breakEach((part as Record<string | number, unknown>)[place]);
+    const members = part as Record<string, unknown>;
+    const names = Object.keys(part);
+    // One item of a list stands for the others.
+    for (const name of Array.isArray(part) ? names.slice(0, 1) : names) {
+      const sound = members[name];
+      for (const wrong of [null, -1, 0.5, 'x', [], {}, undefined]) {
+        members[name] = wrong;
+        values.push(JSON.parse(JSON.stringify(shared)));
       }
-      path.pop();
+      members[name] = sound;
+      breakEach(sound);
     }
   };
-  breakEach(values[0]);
+  breakEach(shared);
   const own = values.map((value) => {
     // What only this program knows of holds, dates and sides is no matter of the schema.
     const semantic = new Set(contributionPolicyErrors(value));
