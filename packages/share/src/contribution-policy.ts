@@ -2,7 +2,6 @@
 import { isCalendarInstant, isPlainObject } from '@orvane/base';
 import { QUALITY_ISSUES, REASON_CONFLICTING_IMPORTS } from '@orvane/store';
 import { HOLD_SELF_TEAM_INFERRED, HOLD_STAT_VECTOR_LENGTH } from './contribution.ts';
-
 import { contributionSchema, MAX_FINDINGS, validateAgainstSchema } from './json-schema.ts';
 
 /** Every member that a contribution can have. The player reads this list before sharing. */
@@ -193,9 +192,9 @@ function contributionSemanticErrors(value: unknown, at: string): string[] {
   for (const list of ['players', 'rosters']) {
     const entries = value[list];
     if (!Array.isArray(entries)) continue;
-    for (const [index, side] of ['self', 'opponent'].entries()) {
-      const entry = entries[index];
-      if (index < entries.length && !(isPlainObject(entry) && entry.side === side)) {
+    for (const [index, entry] of entries.slice(0, 2).entries()) {
+      const side = index === 0 ? 'self' : 'opponent';
+      if (!isPlainObject(entry) || entry.side !== side) {
         errors.push(`${at}.${list}[${index}].side: must be "${side}"`);
       }
     }

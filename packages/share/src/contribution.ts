@@ -100,7 +100,7 @@ export function contributionFromDetail(
   detail: MatchDetail,
   { selfRating, clientBuild }: ContributionContext,
 ): RankedMatchContribution {
-  const start = detail.playedAt === null ? Number.NaN : Date.parse(detail.playedAt);
+  const start = Date.parse(detail.playedAt ?? '');
   if (Number.isNaN(start)) throw new ShareError(`Match ${detail.matchId} has no start time`);
   const { self, opponent } = detail.sides;
   const units = [...self.units, ...opponent.units];

@@ -31,15 +31,20 @@ export function intakeBoundsErrors(
   { file, matches, bundleBytes, manifestBytes }: UploadSize,
   { maxBundleBytes, maxMatches, maxManifestBytes }: IntakeLimits = INTAKE_LIMITS,
 ): string[] {
-  const more = "more than the intake's";
-  const errors: [isBroken: boolean, error: string][] = [
-    [!isIntakeFileName(file), `the file name ${JSON.stringify(file)} is not one the intake takes`],
-    [bundleBytes > maxBundleBytes, `the bundle is ${bundleBytes} bytes, ${more} ${maxBundleBytes}`],
-    [matches > maxMatches, `the bundle carries ${matches} matches, ${more} ${maxMatches}`],
-    [
-      manifestBytes > maxManifestBytes,
-      `the evidence manifest is ${manifestBytes} bytes, ${more} ${maxManifestBytes}`,
-    ],
-  ];
-  return errors.flatMap(([isBroken, error]) => (isBroken ? [error] : []));
+  const errors: string[] = [];
+  if (!isIntakeFileName(file)) {
+    errors.push(`the file name ${JSON.stringify(file)} is not one the intake takes`);
+  }
+  if (bundleBytes > maxBundleBytes) {
+    errors.push(`the bundle is ${bundleBytes} bytes, more than the intake's ${maxBundleBytes}`);
+  }
+  if (matches > maxMatches) {
+    errors.push(`the bundle carries ${matches} matches, more than the intake's ${maxMatches}`);
+  }
+  if (manifestBytes > maxManifestBytes) {
+    errors.push(
+      `the evidence manifest is ${manifestBytes} bytes, more than the intake's ${maxManifestBytes}`,
+    );
+  }
+  return errors;
 }

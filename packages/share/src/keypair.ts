@@ -146,7 +146,7 @@ export function decodePublicKey(text: unknown): KeyObject | null {
 // ---- Signatures. ----
 
 /** In base64. */
-export function signBytes({ privateKey }: Pick<ShareKeypair, 'privateKey'>, bytes: Uint8Array): string {
+export function signBytes({ privateKey }: ShareKeypair, bytes: Uint8Array): string {
   return sign(null, bytes, privateKey).toString('base64');
 }
 

@@ -32,11 +32,9 @@ export interface ShareableMatch extends ContributionMeasure {
 }
 
 /** A match that is left out. Only an invalid one tells which it is, and what is wrong with it. */
-export type Skip = PlainSkip | { reason: 'invalid'; matchId: string; errors: readonly string[] };
-
-interface PlainSkip {
-  reason: Exclude<SkipReason, 'invalid'>;
-}
+export type Skip =
+  | { reason: Exclude<SkipReason, 'invalid'> }
+  | { reason: 'invalid'; matchId: string; errors: readonly string[] };
 
 /** What comes of reading a match whole. */
 export type Verdict = ContributionMeasure | Skip;
@@ -115,7 +113,7 @@ export function skipOf(
   if (status === 'unfinished' || status === 'held') return { reason: status };
   if (conflict) return { reason: 'conflict' };
   if (!RANKED_TYPES.some((type) => type === mode)) return { reason: 'not-ranked' };
-  const start = playedAt === null ? Number.NaN : Date.parse(playedAt);
+  const start = Date.parse(playedAt ?? '');
   if (Number.isNaN(start)) return { reason: 'no-play-time' };
   return now && start - now.getTime() > CLOCK_SKEW_LIMIT_MS ? { reason: 'clock-skew' } : null;
 }
