@@ -47,11 +47,7 @@ test('the built-in files name and picture everything in each of the eight langua
   for (const locale of CATALOG_LOCALES) {
     const local = catalog.withLocale(locale);
     for (const [lookup, [file, table, kind]] of Object.entries(tables)) {
-      const entries = local.data[file][table] as Record<
-        string,
-        { name?: unknown; assetKey?: string; icon: string }
-      >;
-      for (const id of Object.keys(entries)) {
+      for (const id of Object.keys(local.data[file][table] as object)) {
         const { displayName } = local[lookup as keyof typeof tables](id)!;
         if (displayName === '' || /^[A-Z]+_/.test(displayName))
           throw new Error(`${lookup} ${id} has no name in ${locale}`);
