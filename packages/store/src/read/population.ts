@@ -8,7 +8,7 @@ import type { WeekSums } from './week-statistics.ts';
 
 // ---- What a caller may ask for. ----
 
-export function checkSide(side: SideFilter | undefined): SideFilter {
+export function checkSide(side: SideFilter): SideFilter {
   if (side === 'self' || side === 'opponent' || side === 'both') return side;
   throw new StoreError(`side must be one of self, opponent, both; got ${JSON.stringify(side)}`);
 }

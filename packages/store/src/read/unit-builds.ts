@@ -126,12 +126,8 @@ function readBuilds(context: StoreContext): UnitBuilds {
       equipment: gear.get(unitKey(row)) ?? [],
     };
   });
-  const sides = new Set<string>();
-  const sidesWithPlayer = new Set<string>();
-  for (const { matchId, team, player } of rows) {
-    sides.add(`${matchId}|${team}`);
-    if (player !== null) sidesWithPlayer.add(`${matchId}|${team}`);
-  }
+  const sidesOf = (units: readonly StoredUnitBuild[]) =>
+    new Set(units.map(({ matchId, team }) => `${matchId}|${team}`)).size;
   return {
     rows,
     denominators: {
@@ -139,8 +135,8 @@ function readBuilds(context: StoreContext): UnitBuilds {
       counted,
       noPlayTime: population.qualifying - counted,
       units: rows.length,
-      sides: sides.size,
-      sidesWithPlayer: sidesWithPlayer.size,
+      sides: sidesOf(rows),
+      sidesWithPlayer: sidesOf(rows.filter(({ player }) => player !== null)),
     },
   };
 }

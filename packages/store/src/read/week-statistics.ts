@@ -132,8 +132,10 @@ interface Match {
 interface Team {
   /** Null without a known winner. */
   won: boolean | null;
-  /** Null when its row was lost, which only a damaged database shows: then nothing of its draft counts as observed. */
-  player: { firstPick: 0 | 1 | null; preBan: number | null } | null;
+  firstPick: 0 | 1 | null;
+  preBan: number | null;
+  /** False when its row was lost, which only a damaged database shows: then its draft does not count as observed. */
+  hasPlayer: boolean;
   units: Unit[];
 }
 
@@ -155,7 +157,9 @@ function readMatches(driver: SqliteDriver, weekOf: string | null): Match[] {
     .map(([matchId, selfIsAteam, selfWon]): Match => {
       const team = (won: 0 | 1): Team => ({
         won: selfWon === null ? null : selfWon === won,
-        player: null,
+        firstPick: null,
+        preBan: null,
+        hasPlayer: false,
         units: [],
       });
       return { matchId, selfIsAteam, self: team(1), opponent: team(0) };
@@ -169,7 +173,10 @@ function readMatches(driver: SqliteDriver, weekOf: string | null): Match[] {
   );
   for (const [place, isAteam, firstPick, preBan] of players) {
     const match = matches[place]!;
-    match[sideOf(match, isAteam)].player = { firstPick, preBan };
+    const team = match[sideOf(match, isAteam)];
+    team.firstPick = firstPick;
+    team.preBan = preBan;
+    team.hasPlayer = true;
   }
   const units = driver.lists<
     [
@@ -240,8 +247,7 @@ function sumUpTeams(teams: readonly Team[]): Omit<SideSums, 'fights'> {
       use.picks += place + 1;
       if (place === 0) use.openedWith++;
     }
-    const preBan = team.player?.preBan ?? null;
-    if (preBan !== null) useOf(preBan).preBanned++;
+    if (team.preBan !== null) useOf(team.preBan).preBanned++;
     if (fielded.length !== TEAM_SIZE) continue;
     const composition = fielded.sort((a, b) => a - b).join();
     countMatch(compositions.getOrInsertComputed(composition, noResults), team.won);
@@ -250,7 +256,7 @@ function sumUpTeams(teams: readonly Team[]): Omit<SideSums, 'fights'> {
     units,
     compositions,
     draftObserved: teams.filter(isDraftObserved).length,
-    preBanObserved: teams.filter(({ player }) => (player?.preBan ?? null) !== null).length,
+    preBanObserved: teams.filter(({ preBan }) => preBan !== null).length,
   };
 }
 
@@ -269,8 +275,8 @@ function unused(): UnitUse {
   };
 }
 
-function isDraftObserved({ player, units }: Team): boolean {
-  return player !== null && units.some(({ place }) => place !== null);
+function isDraftObserved({ hasPlayer, units }: Team): boolean {
+  return hasPlayer && units.some(({ place }) => place !== null);
 }
 
 // ---- Bans. ----
@@ -279,12 +285,10 @@ function sumUpPreBans(matches: readonly Match[]): BanSums {
   const units: BanTable = new Map();
   let complete = 0;
   for (const { self, opponent } of matches) {
-    const own = self.player?.preBan ?? null;
-    const other = opponent.player?.preBan ?? null;
-    if (own === null || other === null) continue;
+    if (self.preBan === null || opponent.preBan === null) continue;
     complete++;
-    countBan(units, own, 'self');
-    countBan(units, other, 'opponent');
+    countBan(units, self.preBan, 'self');
+    countBan(units, opponent.preBan, 'opponent');
   }
   return { complete, units };
 }
@@ -319,7 +323,7 @@ function sumUpFirstPicks(matches: readonly Match[]): Pick<WeekSums, 'firstPicks'
   const firstPicks = new Map<FirstPickRow['firstPick'], Results>();
   const openers = new Map<number, Results & Named>();
   for (const { self, opponent } of matches) {
-    const firstPick = self.player?.firstPick ?? null;
+    const { firstPick } = self;
     const picker = firstPick === null ? 'unknown' : firstPick === 1 ? 'self' : 'opponent';
     countMatch(firstPicks.getOrInsertComputed(picker, noResults), self.won);
     if (firstPick !== 0) continue;
