@@ -34,7 +34,8 @@ function recorded(matchId: string): Promise<BattleLogResult> {
   read.set(matchId, log);
   return log;
 }
-let answerFight: (matchId: string) => BattleLogResult | Promise<BattleLogResult> = recorded;
+type AnswerFight = (matchId: string) => BattleLogResult | Promise<BattleLogResult>;
+let answerFight: AnswerFight;
 
 beforeAll(async () => {
   season = await recordSeason(MATCHES);
@@ -53,11 +54,19 @@ withBrowser(async () => {
   window.page.on('console', (line) => line.type() === 'error' && complaints.push(line.text()));
 });
 
-async function openFight(matchId: string): Promise<void> {
+interface Opening {
+  answer?: AnswerFight;
+  size?: { width: number; height: number };
+}
+
+async function openFight(matchId: string, opening: Opening = {}): Promise<void> {
+  const { answer = recorded, size = { width: 1280, height: 860 } } = opening;
   const { page, settled } = window;
+  await page.setViewportSize(size);
   await page.click('[data-rail] [data-screen="history"]');
   await settled();
   opened = matchId;
+  answerFight = answer;
   await page.locator('.history-row button').first().click();
   await page.locator(TAB).click();
   await settled();
@@ -367,15 +376,13 @@ test.each([
 ])('the button for the next step stays under the pointer at $width x $height', async (size) => {
   const { page } = window;
   const log = await shortFight();
-  await page.setViewportSize(size);
-  await openFight(log.matchId);
+  await openFight(log.matchId, { size });
   const button = (await page.locator('[aria-label="Next step"]').boundingBox())!;
   const seen: unknown[] = [];
   for (let press = 1; press < log.steps.length; press += 1) {
     await page.mouse.click(button.x + button.width / 2, button.y + button.height / 2);
     seen.push(await page.evaluate(readSight));
   }
-  await page.setViewportSize({ width: 1280, height: 860 });
   expect(seen).toEqual(log.steps.slice(1).map(({ index }) => ({ step: index, inSight: true, unitsCut: 0 })));
 });
 
@@ -441,20 +448,16 @@ test.each([960, 1280])('at a width of %i the board tells all that a step changed
   before.board.self.units[0]!.barrier = 2400;
   Object.assign(unit, { barrier: 1088, hp: unit.hp - 765, extraTurn: true });
   board.self.breakSkill!.domain = { id: 7, name: 'Twilight Field', turnsLeft: 3 };
-  answerFight = () => ({ log, unavailable: null });
   // So high that the board stays large.
-  await page.setViewportSize({ width, height: 2600 });
-  await openFight(log.matchId);
-  answerFight = recorded;
+  const size = { width, height: 2600 };
+  await openFight(log.matchId, { size, answer: () => ({ log, unavailable: null }) });
   await page.locator('[aria-label="Next step"]').click();
   await settled();
   const plate = await page.locator('.battle-board .unit-plate:not(.plate-room *)').first().innerText();
-  const lost = await page.evaluate(findLostTexts);
-  await page.setViewportSize({ width: 1280, height: 860 });
   expect(plate.replaceAll('\n', ' ')).toMatch(
     /Extra turn.*−765.*[\d,]+ \/ [\d,]+.*(gauge \d+%|acting).*barrier 1,088.*barrier −1,312/,
   );
-  expect(lost).toEqual([]);
+  expect(await page.evaluate(findLostTexts)).toEqual([]);
 });
 
 test('a domain that is deployed moves nothing below the board, also in a narrow window', async () => {
@@ -462,25 +465,20 @@ test('a domain that is deployed moves nothing below the board, also in a narrow 
   const log = structuredClone(await shortFight());
   const domain = { id: 7, name: 'Twilight Field', turnsLeft: 5 };
   Object.assign(log.steps[1]!.board.opponent.breakSkill!, { cooldown: 8, domain });
-  answerFight = () => ({ log, unavailable: null });
   // So high that the board stays large.
-  await page.setViewportSize({ width: 960, height: 2600 });
-  await openFight(log.matchId);
-  answerFight = recorded;
+  const size = { width: 960, height: 2600 };
+  await openFight(log.matchId, { size, answer: () => ({ log, unavailable: null }) });
   const board = page.locator('.battle-board:not([data-docked])');
   const before = await board.evaluate((element) => element.clientHeight);
   await page.locator('[aria-label="Next step"]').click();
   await page.getByText('Twilight Field · 5t').waitFor();
-  const after = await board.evaluate((element) => element.clientHeight);
-  await page.setViewportSize({ width: 1280, height: 860 });
-  expect(after).toBe(before);
+  expect(await board.evaluate((element) => element.clientHeight)).toBe(before);
 });
 
 test('the small board cuts no figure of a unit in a narrow window', async () => {
-  const { page, settled } = window;
+  const { page } = window;
   const log = await shortFight();
-  await page.setViewportSize({ width: 960, height: 860 });
-  await openFight(log.matchId);
+  await openFight(log.matchId, { size: { width: 960, height: 860 } });
   await page.focus('.step-controls [type="range"]');
   await page.keyboard.press('End');
   await page.locator('.battle-board[data-docked]').waitFor();
@@ -494,8 +492,6 @@ test('the small board cuts no figure of a unit in a narrow window', async () => 
       );
     for (const figure of figures) cut.add(figure);
   }
-  await settled();
-  await page.setViewportSize({ width: 1280, height: 860 });
   expect([...cut]).toEqual([]);
 });
 
@@ -507,10 +503,8 @@ test('the small board keeps each team to its half when the page is enlarged', as
       team.hp = 13_185;
       if (team.breakSkill !== null) Object.assign(team.breakSkill, { points: 3, cooldown: 0 });
     }
-  answerFight = () => ({ log, unavailable: null });
-  await page.setViewportSize({ width: 640, height: 430 });
-  await openFight(log.matchId);
-  answerFight = recorded;
+  const size = { width: 640, height: 430 };
+  await openFight(log.matchId, { size, answer: () => ({ log, unavailable: null }) });
   await page.focus('.step-controls [type="range"]');
   await page.keyboard.press('End');
   const heads = page.locator('[data-docked] .team__head');
@@ -518,7 +512,6 @@ test('the small board keeps each team to its half when the page is enlarged', as
   const states = await heads.evaluateAll((all) =>
     all.map((head) => [head.textContent.includes('ready'), head.scrollWidth - head.clientWidth]),
   );
-  await page.setViewportSize({ width: 1280, height: 860 });
   expect(states).toEqual([
     [true, 0],
     [true, 0],
@@ -545,10 +538,8 @@ test('there is room for a scrollbar before a fight is long enough for one', asyn
 
 test('a fight that cannot be shown says why, and an unplaced one takes no side', async () => {
   const log = await shortFight();
-  const shown = async (answer: typeof answerFight) => {
-    answerFight = answer;
-    await openFight(log.matchId);
-    answerFight = recorded;
+  const shown = async (answer: AnswerFight) => {
+    await openFight(log.matchId, { answer });
     return window.page.locator('[id$="-panel-battle"]').textContent();
   };
   const fail = () => {
