@@ -38,10 +38,16 @@ const KEEP_EVERY = "Keep every attempt's battle frames";
 const requests = (channel: string) =>
   asked.filter(([name]) => name === channel).map(([, request]) => request);
 
+/** From another screen, so that the list is asked for anew. */
+async function openAttempts(): Promise<void> {
+  await window.page.click('[data-rail] [data-screen="history"]');
+  await window.page.click('[data-rail] [data-screen="cosmo-attempts"]');
+  await window.settled();
+}
+
 test('a filter asks for its own attempts, and one that is opened leads back to them', async () => {
   const { page } = window;
-  await page.click('[data-rail] [data-screen="cosmo-attempts"]');
-  await page.locator('[data-attempt]').first().waitFor();
+  await openAttempts();
   await page.getByRole('button', { name: 'Show older attempts' }).click();
   await expect.poll(() => requests('cosmo.attempts').at(-1)).toHaveProperty('before');
   await window.settled();
@@ -63,9 +69,7 @@ test('a filter asks for its own attempts, and one that is opened leads back to t
 
 test('an evening is summed up once all of it is shown', async () => {
   const { page, settled } = window;
-  await page.click('[data-rail] [data-screen="history"]');
-  await page.click('[data-rail] [data-screen="cosmo-attempts"]');
-  await settled();
+  await openAttempts();
   const evenings = page.locator('[data-sitting]');
   const last = evenings.nth((await evenings.count()) - 1);
   expect(await last.textContent()).not.toContain('attempt');
@@ -82,22 +86,19 @@ test('an attempt at an unknown EX stage is compared with none', async () => {
   const { page } = window;
   const [newest] = (await sample.answer('cosmo.attempts')).attempts;
   newer = [{ ...newest!, battleUid: '1', exStage: null, gaveUp: false, score: 1, newBest: true }];
-  await page.click('[data-rail] [data-screen="history"]');
-  await page.click('[data-rail] [data-screen="cosmo-attempts"]');
-  const [first, endOnly] = [page.locator('[data-attempt]').first(), page.getByText('End only')];
-  await endOnly.waitFor();
+  await openAttempts();
   newer = [];
+  const first = page.locator('[data-attempt]').first();
   expect(await first.textContent()).toContain('EX unknown');
   expect(await first.textContent()).not.toContain('Best');
-  await endOnly.click();
+  await page.getByText('End only').click();
   await page.getByText('Your party').waitFor();
   expect(await page.getByText('Against your best here').count()).toBe(0);
 });
 
 test('an attempt that has the focus is never below the head of its evening', async () => {
   const { page } = window;
-  await page.click('[data-rail] [data-screen="cosmo-attempts"]');
-  await window.settled();
+  await openAttempts();
   await page.locator('[data-attempt]').last().focus();
   const covered: string[] = [];
   for (let back = 0; back < 30; back += 1) {
@@ -112,10 +113,9 @@ test('an attempt that has the focus is never below the head of its evening', asy
 });
 
 test.each([960, 1280])('unseen evenings are as high as guessed, at %i px', async (width) => {
-  const { page, settled } = window;
+  const { page } = window;
   await page.setViewportSize({ width, height: 860 });
-  await page.click('[data-rail] [data-screen="cosmo-attempts"]');
-  await settled();
+  await openAttempts();
   const heights = await page.locator('.attempts section').evaluateAll((evenings) =>
     evenings.map((evening) => {
       const guessed = getComputedStyle(evening).getPropertyValue('contain-intrinsic-block-size');
@@ -129,9 +129,7 @@ test.each([960, 1280])('unseen evenings are as high as guessed, at %i px', async
 
 test('runs stay open when older and newer attempts come, and the keyboard goes to the older ones', async () => {
   const { page, push, settled } = window;
-  await page.click('[data-rail] [data-screen="history"]');
-  await page.click('[data-rail] [data-screen="cosmo-attempts"]');
-  await settled();
+  await openAttempts();
   const runs = page.locator('[data-run="give-ups"] > button');
   const opened = await runs.count();
   for (const run of await runs.all()) await run.click();
