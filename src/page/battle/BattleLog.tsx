@@ -85,7 +85,7 @@ function Fight({ log }: { log: BattleLogView }) {
   }
 
   const focus = focusOf(step);
-  const team = { before: unitsOf(log.steps[selected - 1]), log, focus, showHidden, names };
+  const both = { before: unitsOf(log.steps[selected - 1]), log, focus, showHidden, names };
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset does not hold a page's worth of content
     <div
@@ -109,8 +109,8 @@ function Fight({ log }: { log: BattleLogView }) {
       />
       <div ref={dockBoard} className="battle-board">
         <GaugeTrack step={step} focus={focus} names={names} />
-        <TeamRow side="self" team={step.board.self} {...team} />
-        <TeamRow side="opponent" team={step.board.opponent} {...team} />
+        <TeamRow side="self" team={step.board.self} {...both} />
+        <TeamRow side="opponent" team={step.board.opponent} {...both} />
       </div>
       <div className="battle-asides">
         <Issues log={log} />

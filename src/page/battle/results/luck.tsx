@@ -222,6 +222,7 @@ function guardsTip({ guardsMade, guardsAgainst }: LuckSide, log: BattleLogView, 
 function guardLine(guard: LuckGuard, log: BattleLogView, names: BattleNames): string {
   const { stepIndex, attackerUnitId, pickedUnitId, guardUnitId, chance } = guard;
   const step = stepIndex === null ? undefined : log.steps[stepIndex];
+  const turn = step?.turn ?? null;
   let skill: string | null = null;
   if (step?.kind === 'skill')
     skill =
@@ -233,16 +234,10 @@ function guardLine(guard: LuckGuard, log: BattleLogView, names: BattleNames): st
     attacker: names.unitName(attackerUnitId),
     picked: names.unitName(pickedUnitId),
     guard: names.unitName(guardUnitId),
+    ...(chance !== null && { chance: bp(chance) }),
   };
-  const turn = step?.turn ?? null;
-  if (chance === null)
-    return turn === null
-      ? t('board.luck.guard', parts)
-      : t('board.luck.guard.onTurn', { ...parts, turn: String(turn) });
-  const odds = { ...parts, chance: bp(chance) };
-  return turn === null
-    ? t('board.luck.guardAt', odds)
-    : t('board.luck.guardAt.onTurn', { ...odds, turn: String(turn) });
+  const key = chance === null ? 'board.luck.guard' : 'board.luck.guardAt';
+  return turn === null ? t(key, parts) : t(`${key}.onTurn`, { ...parts, turn: String(turn) });
 }
 
 /** The units that guarded, each with how often it did. */
