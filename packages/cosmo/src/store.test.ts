@@ -8,13 +8,7 @@ import { expectPrivate, needs } from '../../../test/this-computer.ts';
 import { cosmoAccount, cosmoAccountKey } from './account.ts';
 import { COSMO_MIGRATIONS } from './migrations.ts';
 import { CosmoStore } from './store.ts';
-import { IDENTITY_KEY, openTestStore } from './test-store.ts';
-
-function change(path: string, sql: string): void {
-  const driver = openDriver(path);
-  driver.exec(sql);
-  driver.close();
-}
+import { changeDatabase, IDENTITY_KEY, openTestStore } from './test-store.ts';
 
 const MIGRATION_IDS = COSMO_MIGRATIONS.map(({ id }) => id);
 const current = MIGRATION_IDS.at(-1)!;
@@ -103,7 +97,7 @@ test.each([
 ])('a database that is refused with %s stays as it was', (code, sql) => {
   using at = openTestStore();
   at.store.close();
-  change(at.store.databasePath, `PRAGMA journal_mode = DELETE; ${sql}`);
+  changeDatabase(at.store.databasePath, `PRAGMA journal_mode = DELETE; ${sql}`);
   const before = readFileSync(at.store.databasePath);
   const open = () => CosmoStore.open({ dataDir: at.dataDir, identityKey: IDENTITY_KEY });
   expect(open).toThrow(expect.objectContaining({ code }));
@@ -150,7 +144,10 @@ test('a damaged choice of how long frames are kept closes no store, and drops no
   at.store.setSettings({ retention: { kind: 'keep-days', days: 30 } });
   at.store.close();
   for (const damaged of ['{"kind":', 'null', '{"kind":"keep-count"}']) {
-    change(at.store.databasePath, `UPDATE settings SET value = '${damaged}' WHERE key = 'frame_retention'`);
+    changeDatabase(
+      at.store.databasePath,
+      `UPDATE settings SET value = '${damaged}' WHERE key = 'frame_retention'`,
+    );
     const store = CosmoStore.open({ dataDir: at.dataDir, identityKey: IDENTITY_KEY });
     expect(store.settings().retention).toEqual({ kind: 'keep-all' });
     store.close();

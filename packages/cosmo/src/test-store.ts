@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { openDriver } from '@orvane/store';
 import { CosmoStore, type CosmoStoreOptions } from './store.ts';
 
 export const IDENTITY_KEY = Uint8Array.from({ length: 32 }, (_, index) => index);
@@ -17,4 +18,11 @@ export function openTestStore(options: Partial<CosmoStoreOptions> = {}) {
       rmSync(dataDir, { recursive: true, force: true });
     },
   };
+}
+
+/** As an older build, damage or another program would have left the database. */
+export function changeDatabase(path: string, sql: string): void {
+  const driver = openDriver(path);
+  driver.exec(sql);
+  driver.close();
 }

@@ -1,11 +1,10 @@
 // Deriving stored attempts again, and dropping the frames of old ones.
 import type { PveAttempt } from '@orvane/engine';
-import { openDriver } from '@orvane/store';
 import { expect, test } from 'vitest';
 import { playAttempts, recordAttempts } from '../../../tools/traffic/attempts.ts';
 import { schema } from '../../engine/src/test-frames.ts';
 import { COSMO_REVISION } from './attempt-row.ts';
-import { openTestStore } from './test-store.ts';
+import { changeDatabase, openTestStore } from './test-store.ts';
 
 const { attempts } = recordAttempts(
   playAttempts([{ exStage: 2 }, { finish: 'gave-up' }, { raidGroup: 10544, finish: 'unfinished' }]),
@@ -14,12 +13,6 @@ const [first, gaveUp, unfinished] = attempts as [PveAttempt, PveAttempt, PveAtte
 const NONE = { changed: 0, unchanged: 0, pruned: 0, failed: 0, noSchema: 0, remaining: 0 };
 const schemaOf = (version: string | null) => (version === schema.schema_version ? schema : null);
 const NEWER = { schema: schemaOf, revision: COSMO_REVISION + 1 };
-
-function change(databasePath: string, sql: string): void {
-  const driver = openDriver(databasePath);
-  driver.exec(sql);
-  driver.close();
-}
 
 test('what was stored is what its frames still say', () => {
   using at = openTestStore();
@@ -34,7 +27,7 @@ test('a row that an older build derived follows the newest derivation', () => {
   const { store } = at;
   for (const attempt of attempts) store.ingest(attempt);
   const before = attempts.map(({ battleUid }) => store.attempt(battleUid));
-  change(
+  changeDatabase(
     store.databasePath,
     `UPDATE cosmo_attempts SET derived_revision = 1, outcome = 'ended', turns = 3 WHERE battle_uid = ${first.battleUid};
      UPDATE cosmo_attempts SET derived_revision = 1, other_ids = '{' WHERE battle_uid = ${gaveUp.battleUid};
