@@ -141,11 +141,8 @@ function fallen(unit: UnitBoard): UnitBoard {
 export function foldBuffs(buffs: readonly BuffState[]): BuffFold[] {
   const folds = new Map<number, BuffFold>();
   for (const { buffId, turnsLeft, level, barrier, casterUnitId, appliedTurn } of buffs) {
-    const fold = folds.get(buffId);
-    if (fold === undefined) {
-      folds.set(buffId, { buffId, count: 1, turnsLeft, level, barrier, casterUnitId, appliedTurn });
-      continue;
-    }
+    const first = { buffId, count: 0, turnsLeft, level, barrier: 0, casterUnitId, appliedTurn };
+    const fold = folds.getOrInsert(buffId, first);
     fold.count += 1;
     fold.turnsLeft = Math.max(fold.turnsLeft, turnsLeft);
     fold.level = Math.max(fold.level, level);
