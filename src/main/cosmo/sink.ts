@@ -11,7 +11,7 @@ export type EraseScope = 'all' | { raidGroup: number };
 interface CosmoSinkOptions {
   /** The store that is open now. */
   store: () => CosmoStore | null;
-  /** Why none is open, as long as that may pass. */
+  /** Why none is open, as long as that may pass; null also while one is. */
   passing: () => CosmoPassingFailure | null;
   log: Log;
   changed: (change: CosmoChange) => void;
@@ -181,12 +181,12 @@ export class CosmoSink implements PveSink {
   #record({ event, mode, battleUid, keep }: Brought): RecordStatus {
     const { log, changed, passing } = this.#options;
     try {
-      const store = this.#options.store();
-      const trouble = store === null ? passing() : null;
+      const trouble = passing();
       if (trouble !== null) {
         this.#trouble = trouble;
         return 'later';
       }
+      const store = this.#options.store();
       if (!store?.settings().recording) {
         if (battleUid !== null && !store?.attempt(battleUid)) this.#notRecorded.add(battleUid);
         const why = store === null ? { code: 'store-unavailable' } : { recording: false };

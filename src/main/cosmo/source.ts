@@ -208,7 +208,7 @@ export class CosmoSource {
    * itself had to be opened for that.
    */
   tryAgain(): boolean {
-    const isReopened = this.#store === null && this.#passing !== null && this.#reopen();
+    const isReopened = this.#passing !== null && this.#reopen();
     if (this.#store === null) {
       // What waits learns whether it still may, and why.
       this.sink.recordWaiting();
@@ -227,7 +227,7 @@ export class CosmoSource {
     return { what: 'attempts', count: unsaved, reason: coded(`error.reason.${trouble}`) };
   }
 
-  /** Why no store is open, as long as another try may open it. */
+  /** Why no store is open, as long as another try may open it; null while one is. */
   get #passing(): CosmoPassingFailure | null {
     return isPassing(this.#failure) ? this.#failure : null;
   }
