@@ -18,23 +18,18 @@ const SILENCE_MS = 10_000;
 async function prepare(what, isThere, make) {
   if (isThere()) return 0;
   console.log(`${what} ...`);
-  while (!isThere()) {
-    if (!mayPrepare()) {
-      await wait(50);
-      continue;
-    }
-    const alive = setInterval(() => {
-      writeFileSync(PREPARING, 'alive');
-      // In a terminal, npm itself shows that it goes on.
-      if (!process.stdout.isTTY) process.stdout.write('.');
-    }, 1000);
-    const code = isThere() ? 0 : await make();
-    clearInterval(alive);
-    if (!process.stdout.isTTY) console.log();
-    rmSync(PREPARING, { force: true });
-    if (code !== 0) return code;
-  }
-  return 0;
+  while (!mayPrepare()) await wait(50);
+  const alive = setInterval(() => {
+    writeFileSync(PREPARING, 'alive');
+    // In a terminal, npm itself shows that it goes on.
+    if (!process.stdout.isTTY) process.stdout.write('.');
+  }, 1000);
+  // Another one may have made it by now.
+  const code = isThere() ? 0 : await make();
+  clearInterval(alive);
+  if (!process.stdout.isTTY) console.log();
+  rmSync(PREPARING, { force: true });
+  return code;
 }
 
 /** True for the one process that may prepare something now. */
