@@ -13,6 +13,7 @@ const HASH_BITS = 12;
 /** Where in the block each hash was last met, or -1. */
 const table = new Int32Array(1 << HASH_BITS);
 const out = new Output();
+const packed = new Output();
 
 /** One frame that holds `data`; `checksum` adds a checksum to each block and one of the content. */
 export function lz4Frame(data: Uint8Array, { checksum = false } = {}): Uint8Array {
@@ -27,28 +28,22 @@ export function lz4Frame(data: Uint8Array, { checksum = false } = {}): Uint8Arra
   out.byte((xxhash32(descriptor) >>> 8) & 0xff);
   for (let start = 0; start < data.length; start += BLOCK_SIZE) {
     const block = data.subarray(start, start + BLOCK_SIZE);
-    const sizeAt = out.length;
-    out.uint32(0);
-    compressBlock(block);
-    let size = out.length - sizeAt - 4;
-    if (size >= block.length) {
-      out.length = sizeAt + 4;
-      out.append(block);
-      // The highest bit says that the block is not compressed.
-      size = (block.length | 0x80000000) >>> 0;
-    }
-    const end = out.length;
-    out.length = sizeAt;
-    out.uint32(size);
-    out.length = end;
-    if (checksum) out.uint32(xxhash32(out.bytes.subarray(sizeAt + 4, end)));
+    const compressed = compressBlock(block);
+    const isSmaller = compressed.length < block.length;
+    const content = isSmaller ? compressed : block;
+    // The highest bit says that the block is not compressed.
+    out.uint32(isSmaller ? content.length : content.length | 0x80000000);
+    out.append(content);
+    if (checksum) out.uint32(xxhash32(content));
   }
   out.uint32(0);
   if (checksum) out.uint32(xxhash32(data));
   return out.bytes.slice(0, out.length);
 }
 
-function compressBlock(block: Uint8Array): void {
+/** The next call writes over the answer. */
+function compressBlock(block: Uint8Array): Uint8Array {
+  packed.length = 0;
   const matchEnd = block.length - LAST_LITERALS;
   table.fill(-1);
   let anchor = 0;
@@ -66,25 +61,26 @@ function compressBlock(block: Uint8Array): void {
     let length = MIN_MATCH;
     while (at + length < matchEnd && block[at + length] === block[candidate + length]) length += 1;
     sequence(block.subarray(anchor, at), length - MIN_MATCH);
-    out.byte((at - candidate) & 0xff);
-    out.byte((at - candidate) >> 8);
+    packed.byte((at - candidate) & 0xff);
+    packed.byte((at - candidate) >> 8);
     if (length - MIN_MATCH >= 15) extendLength(length - MIN_MATCH - 15);
     at += length;
     anchor = at;
   }
   sequence(block.subarray(anchor), 0);
+  return packed.bytes.subarray(0, packed.length);
 }
 
 /** The token, a long length of the literals, and the literals. */
 function sequence(literals: Uint8Array, matchLength: number): void {
-  out.byte((Math.min(literals.length, 15) << 4) | Math.min(matchLength, 15));
+  packed.byte((Math.min(literals.length, 15) << 4) | Math.min(matchLength, 15));
   if (literals.length >= 15) extendLength(literals.length - 15);
-  out.append(literals);
+  packed.append(literals);
 }
 
 function extendLength(rest: number): void {
-  for (; rest >= 255; rest -= 255) out.byte(255);
-  out.byte(rest);
+  for (; rest >= 255; rest -= 255) packed.byte(255);
+  packed.byte(rest);
 }
 
 function read32(bytes: Uint8Array, at: number): number {
