@@ -39,9 +39,8 @@ export class Framer {
     const flowKey = flowKeyString(flow);
     const cutter = this.#cutterOf(flowKey, flow);
     const events: FramerEvent[] = [];
-    const { streamOffset = null, packetIndex = null } = details;
-    const seen = { ...sightingOf(flowKey, { flow, cutter }, arrivalTicks), ...details };
-    cutter.take({ ...seen, bytes, streamOffset, packetIndex }, events);
+    const seen = sightingOf(flowKey, { flow, cutter }, arrivalTicks);
+    cutter.take({ ...seen, streamOffset: null, packetIndex: null, ...details, bytes }, events);
     return events;
   }
 

@@ -64,7 +64,7 @@ export class PcapngFeeder {
   readonly #strict: boolean;
   readonly #copy: boolean;
   #failure: DecodeError | null = null;
-  #warnings: string[] = [];
+  readonly #warnings: string[] = [];
 
   #format: 'undecided' | 'pcapng' | 'classic' = 'undecided';
   #little = true;
@@ -121,9 +121,7 @@ export class PcapngFeeder {
   }
 
   takeWarnings(): string[] {
-    const warnings = this.#warnings;
-    this.#warnings = [];
-    return warnings;
+    return this.#warnings.splice(0);
   }
 
   interfaces(): InterfaceDescription[] {

@@ -96,7 +96,7 @@ export class TcpFeeder {
   };
   readonly #options: typeof DEFAULTS;
   readonly #strict: StrictStreams | null;
-  #warnings: string[] = [];
+  readonly #warnings: string[] = [];
   /** The segment of the packet being fed. */
   readonly #segment = emptyPlace();
   readonly #names = new FlowNameCache();
@@ -201,9 +201,7 @@ export class TcpFeeder {
   }
 
   takeWarnings(): string[] {
-    const warnings = this.#warnings;
-    this.#warnings = [];
-    return warnings;
+    return this.#warnings.splice(0);
   }
 
   #warn(text: string): void {
