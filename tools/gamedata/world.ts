@@ -548,16 +548,11 @@ export const gear: readonly GearItem[] = gearSets.flatMap((set) =>
   ),
 );
 
-/** The same pieces under the older six-digit ids, which the sample history names. */
-export const olderGear: readonly GearItem[] = gearSets.flatMap((set) =>
-  gearSlots.flatMap((slot, place) =>
-    tiers.map((tier): GearItem => {
-      const grade = tier === 1 ? 'unique' : 'legendary';
-      const id = (tier + 7) * 100_000 + (set.digits[place] ?? 0);
-      return { id, slot, set: set.id, tier, grade, family: set.family };
-    }),
-  ),
-);
+/** The same pieces under the older six-digit ids, which the sample history names: the last three digits are the same. */
+export const olderGear: readonly GearItem[] = gear.map((item) => ({
+  ...item,
+  id: (item.tier + 7) * 100_000 + (item.id % 1000),
+}));
 
 /** Sixteen festival accessories, two for each set, whose ids tell no slot. The last is a necklace where a ring would be due. */
 export const accessories: readonly GearItem[] = Array.from({ length: 16 }, (_, place) => ({
