@@ -297,8 +297,8 @@ class Battle {
     const skill = actor.skills[slot]!;
     const before = this.#board.shown('SKILL_START');
     actor.lastSlot = slot;
-    if (slot === 2) actor.cooldowns = [cooldowns.special, actor.cooldowns[1]];
-    if (slot === 3) actor.cooldowns = [actor.cooldowns[0], cooldowns.hyper];
+    if (slot === 2) actor.cooldowns[0] = cooldowns.special;
+    if (slot === 3) actor.cooldowns[1] = cooldowns.hyper;
     const single = skill.aim === 'enemy_one';
     const guard = single && attack === 'NormalAttack' ? this.#guardOf(picked) : null;
     const focus = single ? (guard ?? picked) : null;
