@@ -5,20 +5,20 @@ import { createBridge, type OrvaneBridge } from './bridge.ts';
 /** A shell that notes every call and lets the test push events. */
 function fakeShell() {
   const calls: unknown[][] = [];
-  const listeners = new Map<object, { event: string; listener: (payload: unknown) => void }>();
+  const listeners = new Set<{ event: string; listener: (payload: unknown) => void }>();
   const orvane = createBridge({
     invoke: (...args) => {
       calls.push(args);
       return Promise.resolve(args[0]);
     },
     listen: (event, listener) => {
-      const key = {};
-      listeners.set(key, { event, listener });
-      return () => void listeners.delete(key);
+      const heard = { event, listener };
+      listeners.add(heard);
+      return () => void listeners.delete(heard);
     },
   });
   const push = (event: string, payload: unknown) => {
-    for (const heard of listeners.values()) if (heard.event === event) heard.listener(payload);
+    for (const heard of listeners) if (heard.event === event) heard.listener(payload);
   };
   return { orvane, calls, push };
 }

@@ -5,12 +5,12 @@ import type { Shell } from '../shell/shell.ts';
 import { unsavedQuestion } from '../words/words.ts';
 
 export class LastMatches {
-  readonly #shell: Pick<Shell, 'ask'>;
+  readonly #shell: Shell;
   /** Settles when the system asks for the end: nobody answers a question then. */
   readonly #leftAlone: Promise<'left alone'>;
   #question = new AbortController();
 
-  constructor(shell: Pick<Shell, 'ask'>, leftAlone: Promise<'left alone'>) {
+  constructor(shell: Shell, leftAlone: Promise<'left alone'>) {
     this.#shell = shell;
     this.#leftAlone = leftAlone;
     void leftAlone.then(() => this.askAnew());

@@ -2,7 +2,7 @@
 
 import { basename, join } from 'node:path';
 import { errorMessage } from '@orvane/base';
-import { Store } from '@orvane/store';
+import { type EquipmentTable, Store } from '@orvane/store';
 import { StoreDataSource } from '../answers/store-source.ts';
 import { createCaptureFactory, createOfflineCaptureFactory } from '../capture/factory.ts';
 import { DUMPCAP_PID_FILE, endLeftoverDumpcap } from '../capture/leftover.ts';
@@ -151,7 +151,7 @@ function logOpening({ foreignLog, preMigrationCopy, migrations }: Store, log: Lo
 }
 
 /** The first of all repairs: the others read what it fills in. */
-function repairGear(store: Store, table: Parameters<Store['repairEquipmentLookups']>[0], log: Log): void {
+function repairGear(store: Store, table: EquipmentTable, log: Log): void {
   try {
     log('info', 'equipment.repair', { ...store.repairEquipmentLookups(table) });
   } catch (error) {

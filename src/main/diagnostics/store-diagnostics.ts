@@ -12,7 +12,7 @@ import { diagnosticsReport } from './report.ts';
 
 interface StoreDiagnostics {
   store: Store;
-  pipeline: Pick<Pipeline, 'logger' | 'schemas' | 'status' | 'driftState'>;
+  pipeline: Pipeline;
   runtime: RuntimeFacts;
   view: () => CatalogView;
   settings: () => Settings;

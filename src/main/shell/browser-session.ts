@@ -10,7 +10,7 @@ import type { Evaluated, RemoteObject } from './devtools-protocol.ts';
 import { orFailurePage } from './failure-page.ts';
 import { answerFileRequests } from './file-requests.ts';
 import { inputScript, PageChannel, pageScript } from './page-channel.ts';
-import { type ServedFile, ShellError, type WindowOptions } from './shell.ts';
+import { type Serve, type ServedFile, ShellError, type WindowOptions } from './shell.ts';
 import { attachTab, followWorlds, INPUT_WORLD, PAGE_ORIGIN, type Tab, WINDOW_ORIGIN } from './tab.ts';
 
 const SHOW_TIMEOUT_MS = 30_000;
@@ -22,7 +22,7 @@ const WINDOW_PAGE = new URL('../../window/window.html', import.meta.url);
 const SCRIPTS = new URL('../../../dist/page/window/', import.meta.url);
 
 /** Without a page, the window only has its boxes. */
-export type SessionOptions = Omit<WindowOptions, 'page'> & { page: WindowOptions['page'] | null };
+export type SessionOptions = Omit<WindowOptions, 'page'> & { page: Serve | null };
 
 export interface BrowserSession {
   readonly browser: BrowserProcess;
