@@ -1,14 +1,8 @@
-import type { StoredUnitBuild } from '@orvane/store/types';
 import { expect, test } from 'vitest';
-import { toBuildUnit } from './build-unit.ts';
 import { computeCharacterBuilds } from './cards.ts';
 import { bandStatsOf, computeCosmoBuilds, topComps } from './cells.ts';
-import { wireUnitOf } from './local.ts';
-import { ATK_RATE, buildRow, CRIT_RATE, gearOf, setContext } from './test-rows.ts';
+import { ATK_RATE, CRIT_RATE, gearOf, setContext, unitOf } from './test-rows.ts';
 import type { BuildUnit, UsableTeam } from './types.ts';
-
-const unitOf = (changes: Partial<StoredUnitBuild> = {}): BuildUnit =>
-  toBuildUnit(wireUnitOf(buildRow(changes)));
 
 const team = (
   raidGroupId: number | null,

@@ -1,6 +1,8 @@
 // Stored builds for tests. A row is complete and sound unless told otherwise.
 import type { BuildGear, StoredUnitBuild } from '@orvane/store/types';
-import type { SetContext } from './types.ts';
+import { toBuildUnit } from './build-unit.ts';
+import { wireUnitOf } from './local.ts';
+import type { BuildUnit, SetContext } from './types.ts';
 
 export const setContext: SetContext = {
   itemToSet: {},
@@ -46,6 +48,11 @@ export function buildRow(changes: Partial<StoredUnitBuild> = {}): StoredUnitBuil
     equipment: gearOf(5, CRIT_RATE),
     ...changes,
   };
+}
+
+/** The build of such a row, as it is checked and counted. */
+export function unitOf(changes: Partial<StoredUnitBuild> = {}): BuildUnit {
+  return toBuildUnit(wireUnitOf(buildRow(changes)));
 }
 
 /** One row each from a number of players, every one in a match of its own. */

@@ -1,15 +1,11 @@
 import type { BuildGear, StoredUnitBuild } from '@orvane/store/types';
 import { expect, test } from 'vitest';
-import { toBuildUnit } from './build-unit.ts';
-import { wireUnitOf } from './local.ts';
-import { buildRow, CRIT_RATE, gearOf } from './test-rows.ts';
+import { CRIT_RATE, gearOf, unitOf } from './test-rows.ts';
 import type { BoardTeam, BuildUnit } from './types.ts';
 import { blowsFuse, checkInvariants, filterBuildRows } from './usable-builds.ts';
 
 const [weapon, ...others] = gearOf(5, CRIT_RATE) as [BuildGear, ...BuildGear[]];
 const ring = others.at(-1)!;
-
-const unitOf = (changes: Partial<StoredUnitBuild>) => toBuildUnit(wireUnitOf(buildRow(changes)));
 
 const check = (unit: BuildUnit) => {
   const team: BoardTeam = {
@@ -63,7 +59,7 @@ test.each<[Partial<StoredUnitBuild>, string[], string[]]>([
 });
 
 test('a substat without its value counts as missing', () => {
-  const unit = unitOf({});
+  const unit = unitOf();
   unit.equipment[0]!.subStats[0]!.value = null;
   expect(check(unit)).toEqual({ kinds: ['substat-count'], dropped: [] });
 });
