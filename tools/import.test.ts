@@ -4,6 +4,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { CosmoStore } from '@orvane/cosmo';
 import { DATABASE_FILE, openDriver, Store } from '@orvane/store';
@@ -191,6 +192,22 @@ describe('a live capture', () => {
     expect(await told).toMatch(/^! .* not stored: no match id could be read/);
     capture.kill('SIGINT');
     expect(await ended).toEqual([0, null]);
+  });
+
+  test('tells once of each match that waits for the history', async () => {
+    const { folder, capture, ended, line } = await startCapture('waiting');
+    const history = openDriver(join(folder, DATABASE_FILE));
+    history.exec(`CREATE TRIGGER refuse BEFORE INSERT ON matches BEGIN SELECT RAISE(FAIL, 'full'); END`);
+    history.close();
+    for (const seed of [1, 2]) {
+      const played = playScenario('match', { seed, start: Date.now() });
+      await playLive(played, { speed: Infinity });
+      expect(await line()).toContain(`! Match ${played.matches[0]!.matchId} could not be stored`);
+      // Until the status is told again.
+      await wait(600);
+    }
+    capture.kill('SIGINT');
+    expect(await ended).toEqual([1, null]);
   });
 
   test.each<[string, (capture: Awaited<ReturnType<typeof startCapture>>) => void]>([

@@ -203,8 +203,10 @@ async function record(pipeline: Pipeline, printer: Printer, adapter: string): Pr
     let told = '';
     pipeline.on('status', (status) => {
       const text = status.lastError?.text ?? '';
-      if (text !== told && text !== '') printer.note(`! ${text}`);
-      else if (told !== '' && status.state === 'capturing') printer.note('Recording goes on.');
+      if (text !== told) {
+        if (text !== '') printer.note(`! ${text}`);
+        else if (status.state === 'capturing') printer.note('Recording goes on.');
+      }
       told = text;
       if (['idle', 'failed', 'unavailable'].includes(status.state)) end(status);
     });
