@@ -6,11 +6,11 @@ import type { Serve, ServedFile } from './shell.ts';
 export function orFailurePage(serve: Serve, onFailure: (problem: string) => void): Serve {
   return async (path) => {
     if (!/^\/(\?|$)/.test(path)) return serve(path);
-    let problem = 'Its file is missing.';
+    let problem: string;
     try {
       const page = await serve(path);
       if (page !== null && page.body.length > 0) return page;
-      if (page !== null) problem = 'Its file is empty.';
+      problem = page === null ? 'Its file is missing.' : 'Its file is empty.';
     } catch (error) {
       problem = errorMessage(error);
     }

@@ -9,13 +9,22 @@ export type Trouble = 'disk-full' | 'no-access' | 'locked' | 'damaged' | 'disk-e
  * The system's codes, and SQLite's numbers. Of the latter, 26 is for a file that is no database at all, and 4874 all that
  * SQLite tells where the last pages of a disk are gone: the memory it shares could not grow.
  */
-const SIGNS: Readonly<Record<Trouble, readonly (string | number)[]>> = {
-  'disk-full': ['ENOSPC', 'EDQUOT', 13, 4874],
-  'no-access': ['EACCES', 'EPERM', 'EROFS', 8, 14],
-  locked: [5, 6],
-  damaged: [11, 26],
+const TROUBLES: Readonly<Record<string | number, Trouble>> = {
+  ENOSPC: 'disk-full',
+  EDQUOT: 'disk-full',
+  13: 'disk-full',
+  4874: 'disk-full',
+  EACCES: 'no-access',
+  EPERM: 'no-access',
+  EROFS: 'no-access',
+  8: 'no-access',
+  14: 'no-access',
+  5: 'locked',
+  6: 'locked',
+  11: 'damaged',
+  26: 'damaged',
   // A full quota comes as this, too.
-  'disk-error': [10],
+  10: 'disk-error',
 };
 
 interface SystemError {
@@ -26,10 +35,7 @@ interface SystemError {
 
 export function troubleOf(cause: unknown): Trouble | null {
   const { code = '', errcode = 0 } = (cause ?? {}) as SystemError;
-  const kinds = Object.keys(SIGNS) as Trouble[];
-  return (
-    kinds.find((kind) => [code, errcode, errcode & 0xff].some((one) => SIGNS[kind].includes(one))) ?? null
-  );
+  return TROUBLES[code] ?? TROUBLES[errcode] ?? TROUBLES[errcode & 0xff] ?? null;
 }
 
 /** In a sentence that says what to do; null where there is nothing to do, or no database failed. */
