@@ -29,9 +29,9 @@ export function leadThroughTips(): () => void {
   let entries = new Map<Element, HTMLElement>();
 
   function offerEntries(): void {
-    const before = new Set(entries.values());
     const groups = [...document.querySelectorAll(GROUP)].filter((group) => group.closest(CONTROLS) === null);
     const focused = document.activeElement;
+    for (const entry of entries.values()) entry.tabIndex = -1;
     entries = new Map(
       groups.flatMap((group) => {
         const tips = tipsOf(group);
@@ -40,11 +40,7 @@ export function leadThroughTips(): () => void {
         return entry === undefined ? [] : [[group, entry]];
       }),
     );
-    for (const entry of entries.values()) {
-      entry.tabIndex = 0;
-      before.delete(entry);
-    }
-    for (const left of before) left.tabIndex = -1;
+    for (const entry of entries.values()) entry.tabIndex = 0;
   }
 
   function keyDown(event: KeyboardEvent): void {
