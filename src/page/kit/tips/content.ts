@@ -41,19 +41,18 @@ export interface ShownTip {
 
 const TONES: readonly string[] = ['buff', 'debuff', 'unknown'] satisfies TipTone[];
 
-function facts({ meta = [] }: TipContent): string[] {
-  return meta.filter((fact): fact is string => typeof fact === 'string' && fact !== '');
+function textsAmong(list: readonly (string | false | null | undefined)[]): string[] {
+  return list.filter((one): one is string => typeof one === 'string' && one !== '');
 }
 
 /** Spread over any element, makes it the trigger of this tip. */
-export function tipProps(content: TipContent): TipAttributes {
-  const { title, body, tone, pin } = content;
-  const meta = facts(content);
-  if (!title && !body && meta.length === 0) return {};
+export function tipProps({ title, meta = [], body, tone, pin }: TipContent): TipAttributes {
+  const facts = textsAmong(meta);
+  if (!title && !body && facts.length === 0) return {};
   return {
     'data-tip': body ?? '',
     ...(title && { 'data-tip-title': title }),
-    ...(meta.length > 0 && { 'data-tip-meta': meta.join('\n') }),
+    ...(facts.length > 0 && { 'data-tip-meta': facts.join('\n') }),
     ...(tone && { 'data-tip-tone': tone }),
     ...(pin && { 'data-tip-pin': 'true' }),
   };
@@ -87,7 +86,7 @@ export function readTip(get: (attribute: string) => string | null): ShownTip | n
   const body = get('data-tip');
   if (body === null) return null;
   const title = get('data-tip-title');
-  const meta = (get('data-tip-meta') ?? '').split('\n').filter((fact) => fact !== '');
+  const meta = textsAmong((get('data-tip-meta') ?? '').split('\n'));
   if (!body && !title && meta.length === 0) return null;
   const tone = get('data-tip-tone');
   return {
@@ -100,16 +99,16 @@ export function readTip(get: (attribute: string) => string | null): ShownTip | n
 
 /** What the tips within an element say beyond its text. A picture says its own by its name. */
 export function tipsWithin(element: Element): string {
-  return formatList(textsOf(element.querySelectorAll('[data-tip]:not([role="img"])')), 'plain');
+  return formatList(textsOfTips(element.querySelectorAll('[data-tip]:not([role="img"])')), 'plain');
 }
 
-/** All tips within an element as one, a line each. */
-export function tipsInside(element: Element): ShownTip | null {
-  const meta = textsOf(element.querySelectorAll('[data-tip]'));
+/** The tip of a control that holds others: what all of them say, a line each. */
+export function groupTip(element: Element): ShownTip | null {
+  const meta = textsOfTips(element.querySelectorAll('[data-tip]'));
   return meta.length === 0 ? null : { title: null, meta, body: null, tone: null };
 }
 
-function textsOf(triggers: Iterable<Element>): string[] {
+function textsOfTips(triggers: Iterable<Element>): string[] {
   const texts = Array.from(triggers, (trigger) =>
     tipText(readTip((name) => trigger.getAttribute(name)) ?? {}),
   );
@@ -117,10 +116,6 @@ function textsOf(triggers: Iterable<Element>): string[] {
 }
 
 /** The whole tip in one line: the accessible name of a trigger that is a picture. */
-export function tipText(content: TipContent): string {
-  const texts = [content.title ?? '', ...facts(content), content.body ?? ''];
-  return formatList(
-    texts.filter((text) => text !== ''),
-    'plain',
-  );
+export function tipText({ title, meta = [], body }: TipContent): string {
+  return formatList(textsAmong([title, ...meta, body]), 'plain');
 }

@@ -1,6 +1,6 @@
 // Decides when a tip opens, moves, stays and closes, from what happens anywhere on the page.
 import { isSame } from '../same.ts';
-import { readTip, type ShownTip, tipsInside } from './content.ts';
+import { groupTip, readTip, type ShownTip } from './content.ts';
 
 /** How long the pointer rests on a trigger before the first tip opens. */
 const HOVER_INTENT_MS = 250;
@@ -29,7 +29,7 @@ const reachedBy = (target: Element): Element | null =>
 
 const contentOf = (trigger: Element): ShownTip | null =>
   trigger.hasAttribute('data-tips') && !trigger.hasAttribute('data-tip')
-    ? tipsInside(trigger)
+    ? groupTip(trigger)
     : readTip((name) => trigger.getAttribute(name));
 
 const inside = (element: Element | null, target: EventTarget | null): boolean =>
