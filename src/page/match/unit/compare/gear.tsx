@@ -21,9 +21,11 @@ import {
   SLOTS,
   slotOf,
 } from './placement.ts';
-import { type CompareRow, DIFFERS, UNKNOWN } from './rows.ts';
+import { type CompareRow, UNKNOWN } from './rows.ts';
 
 type Pieces = Pick<UnitDetail, 'equipment'>;
+
+const SLOT_UNKNOWN = { ...UNKNOWN, slotUnknown: true };
 
 export function gearRows(subject: Pieces, other: Pieces): CompareRow[] {
   const right = placePieces(other.equipment);
@@ -45,7 +47,7 @@ export function gearRows(subject: Pieces, other: Pieces): CompareRow[] {
         label: <span {...gameText(GEAR_SLOT_TERM[slot])}>{term(GEAR_SLOT_TERM[slot])}</span>,
         left: a === null ? absentPiece(ours) : gearCell(a, b),
         right: b === null ? absentPiece(theirs) : gearCell(b, a),
-        ...(isOpen ? { ...UNKNOWN, slotUnknown: true } : pieceVerdict(a, b)),
+        ...(isOpen ? SLOT_UNKNOWN : pieceVerdict(a, b)),
       };
     }),
     ...pairs.map((pair, at) => pairRow(pair, at, ours, theirs)),
@@ -67,25 +69,19 @@ function absentPiece(side: Placement): string {
 
 function pairRow([a, b]: Pair, at: number, ours: Placement, theirs: Placement): CompareRow {
   const slot = (a && slotOf(a)) ?? (b && slotOf(b));
-  const row = {
+  const isAbsent = slot !== null && !isVague(a === null ? ours : theirs);
+  const absent = t(isAbsent ? 'unit.compare.none' : 'unit.compare.unknown');
+  const isOpen =
+    a === null || b === null ? !isAbsent : a.templateId !== b.templateId && !isSettled(ours, theirs);
+  return {
     key: `loose ${at}`,
     label:
       slot === null
         ? t('unit.compare.slotUnknown')
         : t('unit.compare.anotherPiece', { slot: termParam(GEAR_SLOT_TERM[slot]) }),
-  };
-  const open = { ...UNKNOWN, slotUnknown: true };
-  if (a !== null && b !== null) {
-    const isOpen = a.templateId !== b.templateId && !isSettled(ours, theirs);
-    return { ...row, left: gearCell(a, b), right: gearCell(b, a), ...(isOpen ? open : pieceVerdict(a, b)) };
-  }
-  const isSure = slot !== null && !isVague(a === null ? ours : theirs);
-  const missing = t(isSure ? 'unit.compare.none' : 'unit.compare.unknown');
-  return {
-    ...row,
-    left: a === null ? missing : gearCell(a, null),
-    right: b === null ? missing : gearCell(b, null),
-    ...(isSure ? DIFFERS : open),
+    left: a === null ? absent : gearCell(a, b),
+    right: b === null ? absent : gearCell(b, a),
+    ...(isOpen ? SLOT_UNKNOWN : pieceVerdict(a, b)),
   };
 }
 

@@ -1,5 +1,5 @@
 // Finds for each piece of gear the one of another build that it is to be compared with, also where slots are missing.
-import { type GearPieceView, lookUp, type StatLineView } from '@orvane/shared';
+import type { GearPieceView, StatLineView } from '@orvane/shared';
 import { GEAR_SLOT_TERM } from '../../../kit/terms.ts';
 import { UNKNOWN, type Verdict, verdict } from './rows.ts';
 
@@ -14,7 +14,7 @@ export interface Placement {
 
 /** Null for a piece whose slot is missing or unheard of. */
 export function slotOf({ slot }: GearPieceView): GearSlot | null {
-  return slot !== null && lookUp(GEAR_SLOT_TERM, slot) !== null ? (slot as GearSlot) : null;
+  return SLOTS.find((known) => known === slot) ?? null;
 }
 
 export const isSlotless = (piece: GearPieceView): boolean => slotOf(piece) === null;
