@@ -19,25 +19,33 @@ const need = (key: string, group = 'control', changes: Partial<CoverageNeed> = {
   ...changes,
 });
 const PLAIN: CapabilityFacts = {
-  ...{
-    wide: false,
-    pick: null,
-    only: null,
-    chance: null,
-    turns: null,
-    cooldown: null,
-    pct: null,
-    count: null,
-  },
-  ...{ all: false, conditional: false, onCrit: false, start: false, nova: false, stars: null },
-  ...{ onlyStatus: null, via: null },
+  wide: false,
+  pick: null,
+  only: null,
+  chance: null,
+  turns: null,
+  cooldown: null,
+  pct: null,
+  count: null,
+  all: false,
+  conditional: false,
+  onCrit: false,
+  start: false,
+  nova: false,
+  stars: null,
+  onlyStatus: null,
+  via: null,
 };
 const unit = { templateId: 1013, name: 'Linden', portrait: null };
 const by = (
   cap: Partial<CapabilityFacts> = {},
   changes: Partial<CoverageProvider> = {},
 ): CoverageProvider => ({
-  ...{ unit, slot: 'basic', dependable: true, form: null, cap: { ...PLAIN, ...cap } },
+  unit,
+  slot: 'basic',
+  dependable: true,
+  form: null,
+  cap: { ...PLAIN, ...cap },
   ...changes,
 });
 

@@ -15,11 +15,18 @@ const state = ({ differs, unknown, slotUnknown }: CompareRow) =>
   differs ? 'differs' : slotUnknown ? 'slot?' : unknown ? '?' : 'same';
 
 const line = (statId: number, valueRaw: number): StatLineView => ({
-  ...{ statId, valueRaw, stat: null, value: valueRaw, icon: null },
+  statId,
+  valueRaw,
+  stat: null,
+  value: valueRaw,
+  icon: null,
 });
 const piece = (templateId: number, slot: string | null, level: number | null = 15): GearPieceView => ({
   ...sampleUnit().equipment[0]!,
-  ...{ templateId, slot, level, name: `Item ${templateId}` },
+  templateId,
+  slot,
+  level,
+  name: `Item ${templateId}`,
   mainStat: line(2, 620),
   substats: [line(0, 10), line(4, 20)],
 });
@@ -89,10 +96,9 @@ describe('potentials', () => {
     potentialsState: UnitDetail['sheet']['potentialsState'] = 'observed',
   ): UnitDetail => {
     const unit = sampleUnit();
-    const potentials = rows.map(([potentialId, level]) => ({
-      ...({ name: null, state: 'active', label: '', icon: null } as SheetPotentialRow),
-      ...{ potentialId, level },
-    }));
+    const potentials = rows.map(
+      ([potentialId, level]) => ({ potentialId, level, name: null }) as SheetPotentialRow,
+    );
     return { ...unit, sheet: { ...unit.sheet, potentials, potentialsState } };
   };
   const rows = (a: UnitDetail, b: UnitDetail) =>
@@ -143,7 +149,12 @@ test('a held sheet, missing skills and captured levels are compared as far as th
 
 test('the headline counts what differs and says what keeps the rest from being compared', () => {
   const row = (changes: Partial<CompareRow>): CompareRow => ({
-    ...{ key: '', label: '', left: '', right: '', differs: false, unknown: false },
+    key: '',
+    label: '',
+    left: '',
+    right: '',
+    differs: false,
+    unknown: false,
     ...changes,
   });
   const say = (...rows: Partial<CompareRow>[]) => headline([{ key: '', title: '', rows: rows.map(row) }]);
