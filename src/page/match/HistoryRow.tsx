@@ -114,7 +114,7 @@ function Player({ side, player, rating, tip }: PlayerProps) {
       <span className="history-row__name side">
         {displayName === null ? t('match.player.noName') : <Verbatim>{displayName}</Verbatim>}
       </span>
-      <span className="history-row__facts mute small">
+      <span className="mute small">
         <Verbatim>{formatList(playerFacts(player), 'plain')}</Verbatim>
       </span>
       <span className="small dots">

@@ -61,7 +61,7 @@ export function TipLayer() {
         >
           {tip.shown.title !== null && <p className="tip__title">{tip.shown.title}</p>}
           {tip.shown.meta.length > 0 && (
-            <ul className="tip__facts">
+            <ul>
               {tip.shown.meta.map((fact, at) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: two facts may read alike
                 <li key={at}>{endAtPoints(fact)}</li>

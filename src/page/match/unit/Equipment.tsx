@@ -93,9 +93,7 @@ function SetChip({ group }: { group: SetGroup }) {
     // The text of a complete set says all that its tip does.
     <li className="gear__set" data-active={active || undefined} {...(active ? tipProps(tip) : tipItem(tip))}>
       <Icon src={set.icon} />
-      <span className="gear__set-name" {...(set.name !== null && gameText())}>
-        {setName(set)}
-      </span>
+      <span {...(set.name !== null && gameText())}>{setName(set)}</span>
       {activations > 1 && <span>×{formatInteger(activations)}</span>}
       <span className="dim">
         {formatInteger(count)}/{set.pieces === null ? '?' : formatInteger(set.pieces)}
@@ -146,9 +144,7 @@ function StatRow({ line, small }: { line: StatLineView; small: boolean }) {
   return (
     <p className="stat-row" data-small={small || undefined}>
       <Icon src={line.icon} />
-      <span className="stat-row__label" {...(termId !== null && gameText(termId))}>
-        {statLabel(line)}
-      </span>
+      <span {...(termId !== null && gameText(termId))}>{statLabel(line)}</span>
       <span className="stat-row__value">{statValue(line)}</span>
     </p>
   );

@@ -86,7 +86,7 @@ function Penalised({ figure }: { figure: PenaltyFigure }) {
     meta: [t('unit.rotation.figure', { stat: statParam(figure.stat), ...numbers })],
   };
   return (
-    <span className="sheet__penalty small tone" data-tone="hold" {...tipItem(tip)}>
+    <span className="small tone" data-tone="hold" {...tipItem(tip)}>
       {numbers.adjusted}
     </span>
   );

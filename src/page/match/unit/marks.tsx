@@ -28,7 +28,7 @@ export function StarRow({ value, max = LIMIT_BREAK_MAX }: { value: number | null
         const on = at < value;
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: a star is nothing but its place
-          <Icon key={at} src={on ? limitBreakStarOn : limitBreakStarOff} className="stars__picture">
+          <Icon key={at} src={on ? limitBreakStarOn : limitBreakStarOff}>
             <i data-on={on || undefined} />
           </Icon>
         );
