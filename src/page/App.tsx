@@ -115,8 +115,9 @@ function Inside({ cosmoSection }: AppProps) {
     </ErrorBoundary>
   );
 
-  const focus = useFocusInPanes(`${viewKey(view)} ${version}`);
-  const clicks = useDoubleClicks(viewKey(view));
+  const shown = viewKey(view);
+  const focus = useFocusInPanes(`${shown} ${version}`);
+  const clicks = useDoubleClicks(shown);
   const screen = screenOf(view, ways, facts);
   const opponent = opponentOf(view);
   return (
@@ -166,7 +167,7 @@ function Inside({ cosmoSection }: AppProps) {
             </Pane>
           )}
           {screen !== null && (
-            <Pane key={viewKey(view)}>
+            <Pane key={shown}>
               {isCosmoView(view) ? <CosmoBoundary>{screen}</CosmoBoundary> : contained(screen)}
             </Pane>
           )}

@@ -11,8 +11,7 @@ export function enumValue(group: EnumGroup, code: string): string | null {
 
 /** The word for a code, or null when there is none. */
 export function enumWord(group: EnumGroup, code: string, params?: CodedParams): string | null {
-  const known = enumValue(group, code);
-  return known && t(`enum.${group}.${known}` as MessageKey, params);
+  return enumValue(group, code) === null ? null : t(`enum.${group}.${code}` as MessageKey, params);
 }
 
 /** A read-only map whose words are computed at every read, so that they follow the language. */

@@ -106,7 +106,7 @@ export function ColumnTable<Row>(props: ColumnTableProps<Row>) {
 const ARIA_SORT = { asc: 'ascending', desc: 'descending' } as const;
 
 interface HeadProps {
-  column: Pick<TableColumn<never>, 'key' | 'first' | 'value' | 'label' | 'spoken' | 'help' | 'words'>;
+  column: TableColumn<never>;
   sorting: TableSorting | undefined;
 }
 
@@ -171,7 +171,7 @@ const TableRow = memo(function TableRow<Row>(props: TableRowProps<Row>) {
   );
 }) as <Row>(props: TableRowProps<Row>) => ReactNode;
 
-function cellClass({ words, strong }: Pick<TableColumn<never>, 'words' | 'strong'>): string | undefined {
+function cellClass({ words, strong }: TableColumn<never>): string | undefined {
   if (words) return undefined;
   return strong ? 'num strong' : 'num';
 }

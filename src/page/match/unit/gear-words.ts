@@ -1,5 +1,5 @@
 // What a unit wore, in words: the sets that its pieces complete, and what their substats are worth.
-import type { GearDamage, GearPieceView } from '@orvane/shared';
+import type { GearDamage, GearPieceView, SetRef } from '@orvane/shared';
 import { formatInteger, formatPercent } from '../../kit/formatters.ts';
 import { NO_ID } from '../../kit/labels.ts';
 import { formatCoded, t } from '../../kit/messages.tsx';
@@ -12,13 +12,9 @@ export function gearLabel({ name, templateId }: Pick<GearPieceView, 'name' | 'te
   return templateId === NO_ID ? t('unit.gear.noId') : t('unit.gear.unnamed', { id: String(templateId) });
 }
 
-interface WornSet {
-  id: number;
+/** Of a set that the game data does not know, only the id is known. */
+interface WornSet extends Omit<SetRef, 'name'> {
   name: string | null;
-  /** How many pieces complete it once. */
-  pieces: number | null;
-  icon: string | null;
-  desc: string | null;
 }
 
 export interface SetGroup {
