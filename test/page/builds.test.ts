@@ -119,8 +119,7 @@ let answer: BuildsReport;
 withBrowser(async () => {
   answer = await report();
   window = await openPage({
-    answer: (channel, request) =>
-      channel === 'builds.get' ? answer : sample.answer(channel, request as never),
+    answer: (channel, request) => (channel === 'builds.get' ? answer : sample.answer(channel, request)),
   });
   await window.page.click('[data-rail] [data-screen="stats"]');
   await window.page.getByRole('tab', { name: 'Builds' }).click();

@@ -19,7 +19,7 @@ withBrowser();
 async function open(screen: string, own: Partial<Record<Channel, () => unknown>>) {
   const window = await openPage({
     ...WINDOW,
-    answer: (channel, request) => (own[channel]?.() as never) ?? sample.answer(channel, request as never),
+    answer: (channel, request) => (own[channel]?.() as never) ?? sample.answer(channel, request),
   });
   onTestFinished(() => window.close());
   await window.page.locator('[data-rail]').waitFor();

@@ -22,7 +22,7 @@ withBrowser(async () => {
     answer: async (channel, request) => {
       asked.push([channel, request]);
       if (channel === 'cosmo.settings.set') await saving;
-      const answer = await sample.answer(channel, request as never);
+      const answer = await sample.answer(channel, request);
       if (channel === 'cosmo.attempts') {
         const page = answer as CosmoAttemptsPage;
         return { ...page, attempts: [...newer, ...page.attempts] };

@@ -15,7 +15,7 @@ withBrowser(async () => {
   window = await openPage({
     answer: async (channel, request) => {
       if (REFUSED.has(channel)) throw new Error('the disk is full');
-      return sample.answer(channel, request as never);
+      return sample.answer(channel, request);
     },
   });
 });

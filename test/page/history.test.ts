@@ -28,7 +28,7 @@ withBrowser(async () => {
         const answer = await sample.answer('matches.list', request);
         return asked.at(-1)?.before ? answer : { ...answer, matches: answer.matches.slice(toCome) };
       }
-      return sample.answer(channel, request as never);
+      return sample.answer(channel, request);
     },
   });
   await window.page.locator('.history-row').first().waitFor();
@@ -105,7 +105,7 @@ test('rows in sight stay where they are when new ones come above them, also behi
 test.each([960, 1920])('%d px wide, a list knows from the start how long it is', async (width) => {
   const { page, settled, close } = await openPage({
     width,
-    answer: (channel, request) => sample.answer(channel, request as never),
+    answer: sample.answer,
   });
   await page.locator('.history-row').first().waitFor();
   await settled();
@@ -123,7 +123,7 @@ test.each([960, 1920])('%d px wide, a list knows from the start how long it is',
 test('the keys reach either end of the list, also past a row that is higher than the others', async () => {
   const { page, settled, close } = await openPage({
     answer: async (channel, request) => {
-      const answer = await sample.answer(channel, request as never);
+      const answer = await sample.answer(channel, request);
       if (channel !== 'matches.list') return answer;
       const { matches, ...page } = answer as MatchesPage;
       const long = 'The Wandering Lanterns of the Northern Coast and of all its Islands';

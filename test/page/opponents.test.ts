@@ -27,7 +27,7 @@ withBrowser(async () => {
     answer: async (channel, request) => {
       if (channel === 'opponents.list') return many;
       if (channel === 'opponents.setNote') await new Promise<void>((resolve) => held.push(resolve));
-      return sample.answer(channel, request as never);
+      return sample.answer(channel, request);
     },
   });
   await window.page.click('[data-rail] [data-screen="opponents"]');

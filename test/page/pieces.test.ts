@@ -15,7 +15,7 @@ let page: Page;
 withBrowser(async () => {
   const answer: AnswerRequest = (channel, request) => {
     asked.push(channel);
-    return sample.answer(channel, request as never);
+    return sample.answer(channel, request);
   };
   const opened = await openPage({ answer, files: await galleryFiles() });
   page = opened.page;

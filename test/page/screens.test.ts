@@ -25,7 +25,7 @@ withBrowser(async () => {
   const cosmo = { ...(await sample.answer('cosmo.settings.get')), sectionEnabled: true };
   window = await openPage({
     answer: (channel, request) =>
-      channel === 'cosmo.settings.get' ? cosmo : sample.answer(channel, request as never),
+      channel === 'cosmo.settings.get' ? cosmo : sample.answer(channel, request),
   });
   page = window.page;
   page.on('console', (line) => line.type() === 'error' && lines.push(line.text()));
@@ -101,10 +101,10 @@ test.concurrent.each(['en', 'ko'] as const)(
         if (channel === last) {
           while (others > 0) await slow.page.evaluate(drawn);
           await slow.page.evaluate(drawn);
-          return answers.answer(channel, request as never);
+          return answers.answer(channel, request);
         }
         others += 1;
-        return answers.answer(channel, request as never).finally(() => {
+        return answers.answer(channel, request).finally(() => {
           others -= 1;
         });
       },

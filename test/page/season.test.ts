@@ -357,7 +357,7 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
       answer: (channel, request) =>
         channel === 'stats.get'
           ? told(buildStatsReport(store, view, request ?? {}))
-          : sample.answer(channel, request as never),
+          : sample.answer(channel, request),
     });
     // biome-ignore lint/suspicious/noExplicitAny: the shell answers whatever was selected
     const expectTable = async (table: string, sql: string, cells: (row: any) => (string | number)[]) => {

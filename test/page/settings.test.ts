@@ -24,7 +24,7 @@ withBrowser(async () => {
           throw new Error(`orvane-error:${JSON.stringify(refusal)}`);
         }
       }
-      return sample.answer(channel, request as never);
+      return sample.answer(channel, request);
     },
   });
   await window.page.click('[data-rail] [data-screen="settings"]');

@@ -47,7 +47,7 @@ test('the share log shows a refused bundle as soon as its upload has ended, with
     answer: (channel, request) => {
       if (channel === 'share.log') return { entries, total: entries.length } as never;
       if (channel === 'upload.status') return waiting as never;
-      return sample.answer(channel, request as never);
+      return sample.answer(channel, request);
     },
   });
   onTestFinished(() => window.close());

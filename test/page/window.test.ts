@@ -24,7 +24,7 @@ withBrowser(async () => {
     answer: (channel, request) => {
       asked.push(channel);
       const answer = own[channel];
-      return answer ? (answer(request) as never) : sample.answer(channel, request as never);
+      return answer ? (answer(request) as never) : sample.answer(channel, request);
     },
   });
   page = window.page;

@@ -137,7 +137,7 @@ async function pictureIn(lang: string): Promise<void> {
     for (const theme of all(values.theme))
       for (const width of all(values.width)) {
         const opened = await openPage(browser, {
-          answer: (channel, request) => sample.answer(channel, request as never),
+          answer: sample.answer,
           width: Number(width),
           height: Number(values.height),
           theme: theme === 'light' ? 'light' : 'dark',
