@@ -1,6 +1,5 @@
 // The build analyses in a real browser, over a report in which some Champions have a card.
-import type { BuildCard, BuildsReport, UnitRef } from '@orvane/shared';
-import { coded } from '@orvane/shared';
+import { type BuildCard, type BuildsReport, coded } from '@orvane/shared';
 import { afterAll, expect, test } from 'vitest';
 import type { OpenedPage } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
@@ -98,7 +97,7 @@ async function report(): Promise<BuildsReport> {
   const plain = await sample.answer('builds.get');
   const units = plain.champions.map(({ unit }) => unit);
   const champion = (at: number, players: number, status: 'below' | 'thin' | 'full') => ({
-    unit: units[at] as UnitRef,
+    unit: units[at]!,
     players,
     top: at === 0 ? 41 : 0,
     ess: players,

@@ -1,5 +1,5 @@
 // The opponents in a real browser: a list of thousands, and a note that is written while the last one is saved.
-import type { OpponentNote, OpponentSummary } from '@orvane/shared';
+import type { OpponentSummary } from '@orvane/shared';
 import { afterAll, expect, test } from 'vitest';
 import type { OpenedPage } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
@@ -15,7 +15,7 @@ const held: (() => void)[] = [];
 async function thousands() {
   const { opponents } = await sample.answer('opponents.list');
   const many = Array.from({ length: 2000 }, (_, at): OpponentSummary => {
-    const opponent = opponents[at % opponents.length] as OpponentSummary;
+    const opponent = opponents[at % opponents.length]!;
     return at < opponents.length ? opponent : { ...opponent, pseudonym: at.toString(16).padStart(64, '0') };
   });
   return { opponents: many, total: many.length };
@@ -109,8 +109,8 @@ test('what is typed while a note is saved stays, and the tidied tags come back',
     'cleave, avoid',
   ]);
   const pseudonym = await page.locator('.facts code').innerText();
-  const stored = (await sample.answer('opponents.get', { pseudonym }))?.note as OpponentNote;
-  expect([stored.text, stored.tags]).toEqual(['Bans Juniper every time.', ['cleave', 'avoid']]);
+  const stored = await sample.answer('opponents.get', { pseudonym });
+  expect(stored?.note).toMatchObject({ text: 'Bans Juniper every time.', tags: ['cleave', 'avoid'] });
 });
 
 test('Back from a match finds the opponent as it was, and a reload the note that was not saved', async () => {

@@ -284,13 +284,10 @@ describe('the statistics', () => {
 
   test.each<SideFilter>(['self', 'opponent', 'both'])('count the units of %s', (side) => {
     const { rows, denominators } = store.unitStats({ side });
+    const { rosters, draftObserved, preBanObserved } = denominators;
     expectRows(rows, unitsOf(side));
     expectRows(
-      [denominators].map(({ rosters, draftObserved, preBanObserved }) => ({
-        rosters,
-        draftObserved,
-        preBanObserved,
-      })),
+      [{ rosters, draftObserved, preBanObserved }],
       `SELECT (SELECT count(*) FROM sides WHERE ${among(side)}) AS rosters,
          (SELECT count(*) FROM drafts WHERE ${among(side)}) AS draftObserved,
          count(pre_ban_template_id) AS preBanObserved

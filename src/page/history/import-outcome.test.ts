@@ -85,6 +85,6 @@ test.each<[string, Partial<ImportResult>, string | null, string | null, string[]
 });
 
 test('a cancelled import says nothing', () => {
-  const cancelled = { cancelled: true, path: null, matches: [], warnings: [] } as const;
-  expect(importOutcome({ ...cancelled, matches: [], warnings: [] })).toEqual({ toast: null, notice: null });
+  const outcome = importOutcome({ cancelled: true, path: null, matches: [], warnings: [] });
+  expect(outcome).toEqual({ toast: null, notice: null });
 });

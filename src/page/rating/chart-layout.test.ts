@@ -34,8 +34,13 @@ test('two sessions stand side by side, a gap apart, each point in a slot of equa
 });
 
 test('a tier floor goes without its name where that would lie on the one above', () => {
-  const tiers = [1000, 2000, 2900, 3000].map((scoreMin) => ({ key: `${scoreMin}`, label: 'Tier', scoreMin }));
-  const { floors } = chartLayout(played([900, 5000]), tiers as never, 800);
+  const tiers = [1000, 2000, 2900, 3000].map((scoreMin) => ({
+    key: `${scoreMin}`,
+    label: 'Tier',
+    scoreMin,
+    rotationBan: false,
+  }));
+  const { floors } = chartLayout(played([900, 5000]), tiers, 800);
   expect(floors.map(({ scoreMin, named }) => [scoreMin, named])).toEqual([
     [3000, true],
     [2900, false],
