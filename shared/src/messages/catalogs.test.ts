@@ -16,21 +16,19 @@ import { type MessageKey, NAMESPACES } from './english.ts';
 
 interface Shape {
   /** Arguments with their kinds and branches, and tags: what a translation must share with its English text. */
-  parts: string[];
+  parts: Set<string>;
   arguments: Map<string, 'text' | 'number'>;
-  tags: Set<string>;
   pluralBranches: Set<string>;
 }
 
 function shapeOf(source: string): Shape {
-  const parts = new Set<string>();
-  const shape: Shape = { parts: [], arguments: new Map(), tags: new Set(), pluralBranches: new Set() };
+  const shape: Shape = { parts: new Set(), arguments: new Map(), pluralBranches: new Set() };
+  const { parts } = shape;
   visit(parse(source.replaceAll("'", "''")), (element) => {
     if (isLiteralElement(element) || isPoundElement(element)) return;
     const name = element.value;
     if (isTagElement(element)) {
       parts.add(`<${name}>`);
-      shape.tags.add(name);
     } else if (isPluralElement(element)) {
       parts.add(`${name}: ${element.pluralType}`);
       shape.arguments.set(name, 'number');
@@ -45,7 +43,6 @@ function shapeOf(source: string): Shape {
       parts.add(`${name}: a kind no catalog uses`);
     }
   });
-  shape.parts = [...parts].sort();
   return shape;
 }
 
@@ -76,8 +73,8 @@ describe('the message catalogs', () => {
       const faults: unknown[] = [];
       for (const [key, source] of messagesOf(locale)) {
         const shape = shapeOf(source);
-        const expected = shapeOf(english.source('en', key) ?? '').parts;
-        if (shape.parts.join() !== expected.join()) faults.push({ key, parts: shape.parts, expected });
+        const differing = shape.parts.symmetricDifference(shapeOf(english.source('en', key) ?? '').parts);
+        if (differing.size > 0) faults.push({ key, differing: [...differing] });
         const odd = [...shape.pluralBranches].filter((name) => !branch.test(name));
         if (odd.length > 0) faults.push({ key, odd });
       }

@@ -1,12 +1,9 @@
 // One word for one thing: where the English text has a term, a translation has the word chosen for it.
 import { expect, it } from 'vitest';
-import type { UiLocale } from '../app/locales.ts';
 import { MESSAGES } from './catalogs.ts';
 import { EN } from './en.ts';
 
-type Translated = Exclude<UiLocale, 'en'>;
-
-const LOCALES = ['ja', 'ko', 'zh-CN', 'zh-TW'] as const satisfies readonly Translated[];
+const LOCALES = ['ja', 'ko', 'zh-CN', 'zh-TW'] as const;
 
 // biome-ignore format: one term a line reads as a table
 const TERMS: readonly (readonly [english: string, ...words: string[]])[] = [
@@ -59,11 +56,9 @@ it('hold each term in the same words everywhere', () => {
       for (const [key, source] of Object.entries(table)) {
         if (!term.test(source)) continue;
         for (const [i, locale] of LOCALES.entries()) {
-          const text = MESSAGES[locale][namespace]?.[key];
-          const word = words[i] ?? english;
-          if (text !== undefined && !text.includes(word)) {
+          const word = words[i]!;
+          if (!MESSAGES[locale][namespace]?.[key]?.includes(word))
             faults.push(`${locale} ${namespace}.${key}: no "${word}" for "${english}"`);
-          }
         }
       }
     }

@@ -51,6 +51,6 @@ test.each<[Partial<SharePreview>, string]>([
     `${FIVE}An export sends 3 matches; 2 already left as they are now. Of these 3, 1 was in an earlier export, but Orvane kept no record of what it carried then, so it goes out again; the site replaces a match it already has.`,
   ],
 ])('an export says what it would send: %#', (facts, sentence) => {
-  const preview = { qualifying: 5, skipped: [], ...facts } as Partial<SharePreview> as SharePreview;
+  const preview = { qualifying: 5, skipped: [], ...facts } as SharePreview;
   expect(exportSentence(preview)).toBe(sentence);
 });
