@@ -13,6 +13,6 @@ export function buildLine(stamp: BuildStamp | null): string {
   const code =
     commit === null ? 'commit unknown' : shortCommit(commit) + (dirty ? ' with modified files' : '');
   const place = source === 'local' ? 'local' : run === null ? 'CI' : `CI run ${run.number}`;
-  const [, day, time] = /^(\d{4}-\d\d-\d\d)T(\d\d:\d\d)/.exec(builtAt) ?? [];
-  return `${code}, ${place}, built ${day && time ? `${day} ${time} UTC` : builtAt}`;
+  const time = builtAt.replace(/^(\d{4}-\d\d-\d\d)T(\d\d:\d\d).*/, '$1 $2 UTC');
+  return `${code}, ${place}, built ${time}`;
 }

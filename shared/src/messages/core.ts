@@ -208,8 +208,8 @@ function compile(source: string, locale: InterfaceLocale, marked: boolean): Comp
       if (locale === PSEUDO_LOCALE && isLiteralElement(element)) element.value = accent(element.value);
     });
     if (locale === PSEUDO_LOCALE) {
-      elements.unshift(...parse(PSEUDO_OPEN));
-      elements.push(...parse(PSEUDO_CLOSE));
+      elements.unshift(createLiteralElement(PSEUDO_OPEN));
+      elements.push(createLiteralElement(PSEUDO_CLOSE));
     }
     return { elements, tags: [...tags] };
   } catch (error) {

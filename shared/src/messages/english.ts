@@ -4,10 +4,10 @@ import { EN } from './en.ts';
 type Namespace = keyof typeof EN;
 export const NAMESPACES = Object.keys(EN) as Namespace[];
 
-type KeysOf<N extends Namespace> = `${N}.${keyof (typeof EN)[N] & string}`;
+type KeysOf<N> = N extends Namespace ? `${N}.${keyof (typeof EN)[N] & string}` : never;
 
 /** A namespace, a dot and a key. Game terms are no messages: the page takes them from the game data first. */
-export type MessageKey = { [N in Exclude<Namespace, 'term'>]: KeysOf<N> }[Exclude<Namespace, 'term'>];
+export type MessageKey = KeysOf<Exclude<Namespace, 'term'>>;
 
 /** What stands behind a namespace in the keys that have it: "manual" for "capture.start.manual" within "capture.start". */
 export type KeyWithin<Namespace extends string, Key = MessageKey> = Key extends `${Namespace}.${infer Rest}`
