@@ -1,5 +1,5 @@
 // The start screen: the stored ranked matches, newest first, and the import of a capture file.
-import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
 import { OlderRows } from '../kit/lists/OlderRows.tsx';
@@ -9,7 +9,7 @@ import { t } from '../kit/messages.tsx';
 import { orvane, useIpcEvent } from '../kit/requests.ts';
 import { historyRowHeight, MemoHistoryRow } from '../match/HistoryRow.tsx';
 import type { CaptureImport } from './capture-import.ts';
-import { GhostRow } from './GhostRow.tsx';
+import { GhostRows } from './GhostRows.tsx';
 import type { ImportNotice } from './import-outcome.ts';
 import './History.css';
 
@@ -63,21 +63,29 @@ export function HistoryScreen(props: HistoryScreenProps) {
         )}
       </div>
       <div className="screen-fixed__list" ref={list} tabIndex={-1}>
-        {rows.length > 0 ? (
+        {!hasData && first.loading && <GhostRows />}
+        {isEmpty && (
+          <Empty
+            title={t('history.empty.title')}
+            shape={<GhostRows />}
+            actions={
+              <>
+                {onCapture !== null && (
+                  <Button look="main" onClick={onCapture}>
+                    {t('capture.start')}
+                  </Button>
+                )}
+                {importButton}
+              </>
+            }
+          >
+            {t('history.empty.body')}
+          </Empty>
+        )}
+        {rows.length > 0 && (
           <Rows items={rows} itemKey={({ matchId }) => matchId} height={historyRowHeight()} scroller={list}>
             {(match) => <MemoHistoryRow match={match} now={now} onOpen={onOpen} />}
           </Rows>
-        ) : (
-          (hasData || first.loading) && (
-            <NoRows empty={hasData}>
-              {onCapture !== null && (
-                <Button look="main" onClick={onCapture}>
-                  {t('capture.start')}
-                </Button>
-              )}
-              {importButton}
-            </NoRows>
-          )
         )}
         {older !== null && (
           <OlderRows
@@ -105,21 +113,5 @@ function ImportNote({ notice: { tone, title, details } }: { notice: ImportNotice
         </ul>
       )}
     </Notice>
-  );
-}
-
-/** Shows the shape of what will stand here, while it loads and while there is nothing. */
-function NoRows({ empty, children }: { empty: boolean; children: ReactNode }) {
-  const rows = (
-    <>
-      <GhostRow />
-      <GhostRow />
-    </>
-  );
-  if (!empty) return rows;
-  return (
-    <Empty title={t('history.empty.title')} shape={rows} actions={children}>
-      {t('history.empty.body')}
-    </Empty>
   );
 }

@@ -40,16 +40,20 @@ export function OpponentScreen({ pseudonym, onBack, onOpenMatch }: OpponentScree
     </ScreenHeader>
   );
 
-  if (error !== null || data === null) {
-    const waits = error === null && loading;
+  if (error !== null)
     return (
       <>
-        {header(t('opponents.opponent.title'), waits ? t('common.loading') : undefined)}
-        {error !== null && <Notice tone="error">{t('opponents.opponent.loadFailed', { error })}</Notice>}
-        {error === null && !loading && <Notice tone="warn">{t('opponents.opponent.gone')}</Notice>}
+        {header(t('opponents.opponent.title'))}
+        <Notice tone="error">{t('opponents.opponent.loadFailed', { error })}</Notice>
       </>
     );
-  }
+  if (data === null)
+    return (
+      <>
+        {header(t('opponents.opponent.title'), loading && t('common.loading'))}
+        {!loading && <Notice tone="warn">{t('opponents.opponent.gone')}</Notice>}
+      </>
+    );
   const { displayName } = data;
   return (
     <>

@@ -39,7 +39,7 @@ export function OpponentNotes({ pseudonym, note: loaded, onSaved }: OpponentNote
   const { busy: saving, error, run } = useAction();
 
   const tags = splitTags(typed.tags);
-  const dirty = typed.text !== stored.text || tags.join('\n') !== (note?.tags ?? []).join('\n');
+  const dirty = typed.text !== stored.text || tags.join(', ') !== stored.tags;
   useEffect(() => {
     if (dirty) localStorage.setItem(unsaved, JSON.stringify(typed));
     else localStorage.removeItem(unsaved);

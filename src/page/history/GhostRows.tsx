@@ -1,8 +1,17 @@
-// The shape of a match's row, where none stands yet, in the styles of `match/HistoryRow.css`.
+// The shape of two matches' rows, where none stand yet, in the styles of `match/HistoryRow.css`.
 import type { SideName } from '@orvane/shared';
 import { Ghost, GhostPlates } from '../kit/Ghost.tsx';
 
-export function GhostRow() {
+export function GhostRows() {
+  return (
+    <>
+      <GhostRow />
+      <GhostRow />
+    </>
+  );
+}
+
+function GhostRow() {
   return (
     <div className="history-row history-row--ghost" aria-hidden="true">
       <div className="history-row__frame">
