@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { encodePcapng } from './pcapng-writer.ts';
 import { loadSchema, SCHEMA_GENERATION_FILES, schemaSet } from './schema.ts';
+import { captured, FIRST_SECOND } from './test-packets.ts';
 import { isEnumType, splitDictionary, splitGeneric } from './type-text.ts';
 import type { ProtocolSchema } from './types.ts';
 
@@ -41,24 +43,12 @@ test('generations out of order are refused', () => {
 });
 
 test('a capture is read by the generation of its first packet', () => {
-  const classic = (seconds: number, padding = 0) => {
-    const bytes = new Uint8Array(24 + 16 + 4 + padding);
-    const view = new DataView(bytes.buffer);
-    for (const [at, value] of [
-      [0, 0xa1b2c3d4],
-      [4, 0x00040002],
-      [16, 65535],
-      [20, 101],
-      [24, seconds],
-      [32, 4],
-      [36, 4],
-    ] as const)
-      view.setUint32(at, value, true);
-    return bytes;
-  };
-  expect(set.forCapture(classic(1792623599))).toBe(first);
-  expect(set.forCapture(classic(1792623600, 200_000))).toBe(second);
-  expect(set.forCapture(classic(1).subarray(0, 30))).toBe(third);
+  const capture = (seconds: number, length = 4) =>
+    encodePcapng([captured(new Uint8Array(length), { at: seconds - FIRST_SECOND })]);
+  expect(set.forCapture(capture(1792623599))).toBe(first);
+  // It takes more than one look to find the end of its packet.
+  expect(set.forCapture(capture(1792623600, 200_000))).toBe(second);
+  expect(set.forCapture(capture(1792623599).subarray(0, 60))).toBe(third);
   expect(set.forCapture(new Uint8Array(100_000).fill(9))).toBe(third);
 });
 

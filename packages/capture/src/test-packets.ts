@@ -87,6 +87,9 @@ export const ETHERNET: InterfaceDescription = {
   options: new Uint8Array(0),
 };
 
+/** When the first packet was captured, in seconds since 1970. */
+export const FIRST_SECOND = 1_700_000_000;
+
 /** A packet as the capture reader gives it; `at` is its capture time in seconds after the first. */
 export function captured(
   bytes: Uint8Array,
@@ -97,7 +100,7 @@ export function captured(
     sectionIndex: on.sectionIndex,
     interfaceId: on.id,
     interface: on,
-    timestampTicks: 1_700_000_000n * BigInt(on.tsResolution) + BigInt(Math.round(at * on.tsResolution)),
+    timestampTicks: BigInt(FIRST_SECOND) * BigInt(on.tsResolution) + BigInt(Math.round(at * on.tsResolution)),
     tsResolution: on.tsResolution,
     linkType: on.linkType,
     endian: on.endian,
