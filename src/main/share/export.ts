@@ -8,7 +8,6 @@ import {
   evidenceManifestPath,
   exportBundles,
   PartialExportError,
-  type ShareKeypair,
   writeEvidenceManifest,
 } from '@orvane/share';
 import {
@@ -38,7 +37,7 @@ export async function shareExport(
     const options = { ...context, keypair, path, everything, record, signal };
     const { parts, skipped, unchanged } = await exportBundles(chooser, options);
     rememberShared(context, parts);
-    const result = resultOf(await writeManifests(context, keypair, parts), parts);
+    const result = resultOf(await writeManifests(context, parts), parts);
     const { contributions, bytes, sha256 } = result;
     log('info', 'share.exported', {
       file,
@@ -65,7 +64,7 @@ async function stopped(context: ShareContext, failure: PartialExportError): Prom
   const error = shareFailure(cause);
   const fields = { file: basename(path), written, files: parts.length, error: error.text };
   context.log('warn', 'share.export-stopped', fields);
-  const result = resultOf(await writeManifests(context, context.keypair(), parts), parts);
+  const result = resultOf(await writeManifests(context, parts), parts);
   return {
     ...result,
     path: result.path ?? (written ? path : null),
@@ -106,27 +105,25 @@ function rememberShared({ store, log }: ShareContext, parts: readonly ExportedPa
 
 async function writeManifests(
   context: ShareContext,
-  keypair: ShareKeypair,
   parts: readonly ExportedPart[],
 ): Promise<ExportedFile[]> {
   const files: ExportedFile[] = [];
   for (const { written } of parts) {
     const { path, digests, bytes, sha256 } = written;
-    const evidence = await writeManifest(context, keypair, written);
+    const evidence = await writeManifest(context, written);
     files.push({ path, contributions: digests.size, bytes, sha256, evidence });
   }
   return files;
 }
 
 async function writeManifest(
-  { store, log, now }: ShareContext,
-  keypair: ShareKeypair,
+  { store, log, now, keypair }: ShareContext,
   bundle: ExportedPart['written'],
 ): Promise<ManifestOutcome> {
   try {
     const matches = (await evidenceOf(store, bundle.digests.keys())).map(({ entry }) => entry);
     const createdAt = now().toISOString();
-    const manifest = createEvidenceManifest({ keypair, createdAt, bundle, matches });
+    const manifest = createEvidenceManifest({ keypair: keypair(), createdAt, bundle, matches });
     const path = evidenceManifestPath(bundle.path);
     writeEvidenceManifest(path, manifest);
     const count = (reason: EvidenceEntry['absent']) =>

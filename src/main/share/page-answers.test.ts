@@ -16,7 +16,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { sha256Hex } from '@orvane/base';
 import { ShareError, type SkipReason } from '@orvane/share';
 import { Store } from '@orvane/store';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { areSigned, followSchema } from '../../../packages/share/src/test-verifier.ts';
 import { windowsCannot } from '../../../test/this-computer.ts';
 import type { Log } from '../log/json-lines.ts';
@@ -167,6 +167,17 @@ test('while the data folder is away, sharing says so, and neither a key nor a bu
   expect(readdirSync(top)).toEqual(['away']);
   renameSync(away, dataDir);
   expect(await shareExport(join(top, 'a.json'), {})).toMatchObject({ contributions: 101 });
+
+  // It may also go before a file that is in place could be listed.
+  const recordShare = store.recordShare.bind(store);
+  vi.spyOn(store, 'recordShare').mockImplementation((input) => {
+    renameSync(dataDir, away);
+    return recordShare(input);
+  });
+  const path = join(top, 'b.json');
+  expect(await shareExport(path, { everything: true })).toMatchObject({
+    stopped: { path, written: true, error: refusal.coded },
+  });
   store.close();
   rmSync(top, { recursive: true });
 });
