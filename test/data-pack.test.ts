@@ -3,12 +3,11 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { generateShareKeypair } from '@orvane/share';
-import type { Channel } from '@orvane/shared';
 import { statCatalog, useStatCatalog } from '@orvane/stats';
 import { Store } from '@orvane/store';
 import { expect, test } from 'vitest';
 import { closeAll } from '../src/main/application/quit.ts';
-import { openServices } from '../src/main/application/services.ts';
+import { openServices, type Services } from '../src/main/application/services.ts';
 import { parseLaunchOptions } from '../src/main/contracts/launch-options.ts';
 import { runtimeFacts } from '../src/main/contracts/runtime.ts';
 import { copyGameData, editJson } from '../src/main/packs/test-pack.ts';
@@ -30,7 +29,7 @@ test('a pack that one run installs names the units of the next', async () => {
   const dataDir = join(top, 'data');
 
   /** One run of the application, without its window. */
-  async function run<T>(use: (ask: (channel: Channel) => Promise<T>) => Promise<T>): Promise<T> {
+  async function run<T>(use: (answer: Services['answer']) => T | Promise<T>): Promise<T> {
     const services = openServices({
       launch: parseLaunchOptions([]),
       packaged: false,
@@ -46,11 +45,8 @@ test('a pack that one run installs names the units of the next', async () => {
       log: () => {},
       release,
     });
-    const answer = services.answer as (channel: Channel, ...request: unknown[]) => Promise<T>;
     try {
-      return await use(async (channel) =>
-        channel === 'matches.get' ? answer(channel, { matchId }) : answer(channel),
-      );
+      return await use(services.answer);
     } finally {
       await closeAll(services.closing, services.log);
     }
@@ -68,14 +64,14 @@ test('a pack that one run installs names the units of the next', async () => {
     editJson(join(sources.protocolDir, 'lookups', 'units.json'), rename);
     publishPack(host.folder, { sequence: 3, minAppVersion: '0.1.0', sources, keypair });
 
-    expect(await run((ask) => ask('catalogPack.check'))).toMatchObject({
+    expect(await run((answer) => answer('catalogPack.check'))).toMatchObject({
       state: 'installed',
       inUse: { source: 'bundled' },
     });
-    const match = await run(async (ask) => {
-      expect(await ask('catalogPack.status')).toMatchObject({ inUse: { source: 'pack', sequence: 3 } });
-      expect(await ask('import.pcapng')).toMatchObject({ matches: [{ status: 'imported' }] });
-      return ask('matches.get');
+    const match = await run(async (answer) => {
+      expect(await answer('catalogPack.status')).toMatchObject({ inUse: { source: 'pack', sequence: 3 } });
+      expect(await answer('import.pcapng')).toMatchObject({ matches: [{ status: 'imported' }] });
+      return answer('matches.get', { matchId });
     });
     expect(JSON.stringify(match)).toContain('"Shown"');
     const store = Store.open({ dataDir });

@@ -51,7 +51,7 @@ test('a match held under one protocol is replaced by the start that can decode i
   let matchId: string;
   {
     await using before = home.start({ schemas: outdatedSchemas(1609, 604) });
-    [matchId] = (await take(before, playScenario('match'))) as [string];
+    matchId = (await take(before, playScenario('match')))[0]!;
     expect(before.store.getMatch(matchId)).toMatchObject({ status: 'held' });
     expect(before.store.fightState(matchId)).toMatchObject({ state: 'unreadable' });
   }
@@ -97,7 +97,7 @@ test('a match is placed once another one has shown who the player is', async () 
   let matchId: string;
   {
     await using first = home.start();
-    [matchId] = (await take(first, playScenario('unverified'))) as [string];
+    matchId = (await take(first, playScenario('unverified')))[0]!;
     expect(first.store.getMatch(matchId)).toMatchObject({ status: 'complete', selfTeam: null });
   }
   for (const report of [
@@ -107,7 +107,10 @@ test('a match is placed once another one has shown who the player is', async () 
     await using next = home.start();
     await next.passes.mended;
     expect(next.logged('placement.repair')).toMatchObject([{ candidates: 1, placed: 0, ...report }]);
-    if (report.skipped === 1) await take(next, playScenario('match', { seed: 2 }));
+  }
+  {
+    await using telling = home.start();
+    await take(telling, playScenario('match', { seed: 2 }));
   }
   await using last = home.start();
   await last.passes.mended;
@@ -116,7 +119,7 @@ test('a match is placed once another one has shown who the player is', async () 
 });
 
 test('a match that nothing named is stored once the protocol is known; one without its start never is', async () => {
-  const [{ schema }] = protocol.schemas.generations as [(typeof protocol.schemas.generations)[number]];
+  const { schema } = protocol.schemas.generations[0]!;
   {
     await using before = home.start({ schemas: schemaSet([{ schema, fromMs: null }]) });
     expect(await take(before, playScenario('match'))).toEqual([]);
@@ -210,7 +213,7 @@ test('whoever listens hears of an imported match at once, and again when its fig
   await take(app, playScenario('match'));
   await vi.waitFor(() => expect(told).toHaveLength(2), PATIENCE_MS);
   const played = playScenario('match', { seed: 2 });
-  const [matchId] = (await take(app, played)) as [string];
+  const matchId = (await take(app, played))[0]!;
   await vi.waitFor(() => expect(told).toHaveLength(4), PATIENCE_MS);
   expect(told).toEqual([
     ['imported', undefined, 1],

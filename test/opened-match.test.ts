@@ -55,11 +55,7 @@ test.each(CATALOG_LOCALES)('a match opens with names, pictures and eight full sh
   expect(match).toMatchObject(decorateSummary(row!, view, facts));
 
   const sides = [match.sides.self, match.sides.opponent];
-  expect(sides.map((side) => side.displayName)).toEqual(
-    [played.selfTeam, played.selfTeam === 'Ateam' ? 'Bteam' : 'Ateam'].map(
-      (team) => played.sides[team as 'Ateam' | 'Bteam'].name,
-    ),
-  );
+  expect(match.sides.self.team).toBe(played.selfTeam);
   const units = sides.flatMap((side) => side.units);
   expect(units).toHaveLength(8);
   for (const unit of units) {
@@ -71,6 +67,7 @@ test.each(CATALOG_LOCALES)('a match opens with names, pictures and eight full sh
     expect([unit.portrait, ...unit.equipment.map((piece) => piece.icon)]).not.toContain(null);
   }
   for (const side of sides) {
+    expect(side.displayName).toBe(played.sides[side.team].name);
     const { available, covered, formDependent, lacking, removed } = side.coverage!;
     expect([available, covered.length + formDependent.length + lacking.length]).toEqual([true, 35]);
     expect(removed?.unit.templateId).toBe(played.sides[side.team].banned);

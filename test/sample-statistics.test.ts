@@ -18,6 +18,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { sessionMatch } from '../packages/store/src/test-matches.ts';
 import { BuildReports } from '../src/main/answers/builds.ts';
 import { createCatalogView } from '../src/main/catalog/catalog-view.ts';
+import { otherTeam } from '../src/main/fixture/fight-state.ts';
 import { generateFixtureHistory } from '../src/main/fixture/history.ts';
 import { fightSumsOf } from '../src/main/fixture/match-fight.ts';
 import { hashOf } from '../src/main/fixture/players.ts';
@@ -56,18 +57,16 @@ beforeAll(() => {
     const { matchId, selfTeam } = match;
     expect(store.ingest(sessionOf(match)).status).toBe('imported');
     const fight = fights.get(matchId);
-    if (!fight) continue;
+    if (!fight || selfTeam === null) continue;
     const { units, opening } = fight;
-    const { selfChance = 0, flipped = false, turnOne = 'self' } = opening ?? {};
-    const isAteam = selfTeam === 'Ateam';
     store.recordFight({
       matchId,
       state: 'summarised',
       units,
       opening: opening && {
-        turnOneTeam: (turnOne === 'self') === isAteam ? 'Ateam' : 'Bteam',
-        ateamChance: isAteam ? selfChance : 1 - selfChance,
-        flipped,
+        turnOneTeam: opening.turnOne === 'self' ? selfTeam : otherTeam(selfTeam),
+        ateamChance: selfTeam === 'Ateam' ? opening.selfChance : 1 - opening.selfChance,
+        flipped: opening.flipped,
       },
     });
   }
@@ -147,12 +146,6 @@ function sessionOf(match: MatchDetail): SessionMatch {
   const decoded = session.decoded!;
   const { opponentRating, holds } = match;
   const sidesRead = { Ateam: sideRecord(decoded, a), Bteam: sideRecord(decoded, b) };
-  const [self, opponent] =
-    selfTeam === null
-      ? [null, null]
-      : selfTeam === 'Ateam'
-        ? [sidesRead.Ateam, sidesRead.Bteam]
-        : [sidesRead.Bteam, sidesRead.Ateam];
   return {
     ...session,
     timing: { ...match.timing, startedAt: playedAt! },
@@ -160,8 +153,8 @@ function sessionOf(match: MatchDetail): SessionMatch {
     decoded: {
       ...decoded,
       match: { ...decoded.match, map: match.map },
-      self,
-      opponent,
+      self: selfTeam && sidesRead[selfTeam],
+      opponent: selfTeam && sidesRead[otherTeam(selfTeam)],
       sides: sidesRead,
       opponent_rating_candidate:
         opponentRating === null ? null : { value: opponentRating, source: '', verified: false },

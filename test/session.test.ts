@@ -1,5 +1,4 @@
 // Whole evenings of the game, from the capture's bytes to the matches and their evidence.
-import { createHash } from 'node:crypto';
 import {
   collectCaptureFrames,
   encodePcapng,
@@ -21,7 +20,7 @@ import { expect, test } from 'vitest';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
 import { captureBytes } from '../tools/traffic/capture.ts';
 import { playEvening } from '../tools/traffic/evening.ts';
-import { frameBytes } from '../tools/traffic/frame.ts';
+import { withUnknown } from '../tools/traffic/faults.ts';
 import type { ActivityPlan, Played, PlayedFrame } from '../tools/traffic/types.ts';
 
 const { schemas, lookups } = loadProtocol();
@@ -58,19 +57,18 @@ const match: ActivityPlan = { kind: 'match' };
 const attempt: ActivityPlan = { kind: 'attempt' };
 const evening = (...activities: ActivityPlan[]) => playEvening({ activities });
 
-/** What the store takes the evidence hash of. */
-const recordText = (match: SessionMatch) => dumpsJson({ ...match.decoded, source: null });
-const hashOf = (text: string) => createHash('sha256').update(text).digest('hex');
-
 /** A slice is evidence only if it gives the same record again. Bytes cut out of a stream move what follows them. */
 function expectSameRecord({ matches, slices }: Decoded, streamsMoved = false): void {
-  const textOf = (match: SessionMatch) =>
-    streamsMoved ? recordText(match).replace(/"stream_offset": \d+/g, '') : recordText(match);
+  const textOf = ({ decoded }: SessionMatch) => {
+    // What the store takes the evidence hash of.
+    const text = dumpsJson({ ...decoded, source: null });
+    return streamsMoved ? text.replace(/"stream_offset": \d+/g, '') : text;
+  };
   expect(slices).toHaveLength(matches.length);
   slices.forEach((slice, index) => {
     const again = decode(slice, { writeEvidence: null }).matches;
     expect(again).toHaveLength(1);
-    expect(hashOf(textOf(again[0]!))).toBe(hashOf(textOf(matches[index]!)));
+    expect(textOf(again[0]!)).toBe(textOf(matches[index]!));
     expect(again[0]!.counts).toEqual(matches[index]!.counts);
   });
 }
@@ -175,7 +173,7 @@ test('an end that no match takes is told of with its frame', () => {
 
 test('a side that the client did not name is found by a uid known from before', () => {
   const played = evening({ kind: 'match', verify: false });
-  const [{ sides, selfTeam }] = played.matches as [Played['matches'][number]];
+  const { sides, selfTeam } = played.matches[0]!;
   const { matches } = decode(captureBytes(played), { knownSelfUids: () => [String(sides[selfTeam].uid)] });
   expect(matches).toMatchObject([{ status: 'complete', extras: { selfAttribution: 'known-uid' } }]);
 });
@@ -270,22 +268,7 @@ test('a slice ends with its last frame, also where the same packet begins a boss
 
 test('51 unknown packets within a minute hold the match, 50 do not', () => {
   const statusWith = (count: number) => {
-    const played = evening({ kind: 'match' });
-    const { connection, startedAt } = played.matches[0]!;
-    const place = played.frames.findIndex((frame) => frame.at > startedAt);
-    const packet = new Uint8Array(3);
-    const unknown = Array.from({ length: count }, (_, index): PlayedFrame => {
-      const sequence = BigInt(100_000 + index);
-      const form = { packetId: 9000, sequence, compressed: false, packet, captured: true } as const;
-      return {
-        at: startedAt + 1 + index,
-        connection,
-        from: 'server',
-        ...form,
-        bytes: frameBytes(9000, sequence, false, packet),
-      };
-    });
-    played.frames.splice(place, 0, ...unknown);
+    const played = withUnknown(evening(match), count, { role: 'arena', after: 1609, seconds: 59 });
     const { matches, session } = decode(captureBytes(played));
     return [matches[0]!.status, matches[0]!.holds.length, session.stats.drift];
   };
