@@ -121,7 +121,7 @@ export interface PotentialRecord {
   levels: { level: number; reqPp: number | null; desc: LocalizedText | null; stats: JsonObject }[];
 }
 
-interface PotentialEntry extends PotentialRecord {
+export interface PotentialEntry extends PotentialRecord {
   displayName: string;
   displayEffect: string | null;
   displayLevels: { level: number; reqPp: number | null; desc: string | null }[];

@@ -5,9 +5,10 @@ import {
   DEFAULT_ICON_BASE_URL,
   DEFAULT_LOCALE,
   findTier,
+  type PotentialEntry,
 } from '@orvane/catalog';
 import { type CatalogInfo, NO_TERMS } from '@orvane/shared';
-import { RANKED_TIER_TABLE, tierTableFrom } from '@orvane/stats';
+import { RANKED_TIER_TABLE, type TierTable, tierTableFrom } from '@orvane/stats';
 import { catalogArt } from './art.ts';
 import { localeTerms } from './game-terms.ts';
 import { plainText } from './rich-text.ts';
@@ -182,14 +183,14 @@ function once<Key, Answer>(look: (key: Key) => Answer | null): (key: Key) => Ans
   };
 }
 
-function rankedTierTable(catalog: Catalog): CatalogView['tierTable'] {
+function rankedTierTable(catalog: Catalog): TierTable | null {
   const { rankedGroupId, build } = catalog.data.tiers;
   return tierTableFrom(catalog.tiers(), `catalog tiers.json group ${rankedGroupId} (${build})`);
 }
 
 /** The text of the highest board level up to the one asked for, else the summary. At level 0 a potential is not in use. */
 function effectAt(
-  { displayLevels, displayEffect }: NonNullable<ReturnType<Catalog['potential']>>,
+  { displayLevels, displayEffect }: PotentialEntry,
   level: number | null,
 ): PotentialEffect | null {
   const reached = displayLevels.filter((row) => level !== null && level > 0 && row.level <= level);

@@ -71,22 +71,16 @@ export function reportOf(
   view: CatalogView,
   { context, source }: SetCatalog,
 ): BuildsReport {
-  const { counted, noPlayTime, units, sides, sidesWithPlayer, knownPlayers, unknownPotentials } = counts;
-  const { matches, qualifying, excluded } = counts;
+  const { matches, qualifying, excluded, knownPlayers, ...reach } = counts;
   const findings = noFindings();
   for (const champion of champions) addFindings(findings, champion);
   const { dropped, invariants } = findings;
   return {
     denominators: {
-      counted,
-      noPlayTime,
-      units,
-      sides,
-      sidesWithPlayer,
+      ...reach,
       rows: champions.reduce((sum, { rows }) => sum + rows, 0),
       players: champions.reduce((sum, { unknownPlayers }) => sum + unknownPlayers, knownPlayers),
       dropped,
-      unknownPotentials,
     },
     gates: {
       thinMinN: GATES.thinMinN,

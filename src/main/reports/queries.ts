@@ -35,5 +35,3 @@ export interface BuildQueries {
   /** The figures of the unit's ranked sheet; null when the sheet is held or the unit is not found. */
   rankedFigures(unit: StoredUnitBuild): RankedFigure[] | null;
 }
-
-export interface StatsQueries extends CountQueries, BuildQueries {}

@@ -1,5 +1,5 @@
 // Makes the statistics report out of what the stored matches count up to, with names and pictures put in.
-import type { SideName, StatsReport, UnitRef } from '@orvane/shared';
+import type { FightRow, StatsReport, UnitRef } from '@orvane/shared';
 import type { FightStatsRow, StatsScope } from '@orvane/store/types';
 import { bySide } from '../battle/sides.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
@@ -30,17 +30,16 @@ export function buildStatsReport(queries: CountQueries, view: CatalogView, scope
       const { rows, denominators } = queries.compositionStats({ ...scope, side });
       return {
         side,
-        rows: rows.map(({ templateIds, count, wins, losses, winRate }) => {
-          return { units: templateIds.map((id) => view.unitRef(id)), count, wins, losses, winRate };
-        }),
+        rows: rows.map(({ templateIds, ...row }) => ({
+          units: templateIds.map((id) => view.unitRef(id)),
+          ...row,
+        })),
         denominators,
       };
     }),
     bans: {
       ...bans,
-      rows: bans.rows.map(({ templateId, name, ...row }) => {
-        return { unit: named({ templateId, name }), ...row };
-      }),
+      rows: bans.rows.map(({ templateId, name, ...row }) => ({ unit: named({ templateId, name }), ...row })),
     },
     firstPick: { ...firstPick, opponentOpeners: firstPick.opponentOpeners.map(named) },
     rotation: {
@@ -59,10 +58,7 @@ export function buildStatsReport(queries: CountQueries, view: CatalogView, scope
   };
 }
 
-function biggestHit(
-  { biggestHit: hit }: FightStatsRow,
-  view: CatalogView,
-): StatsReport['fights'][SideName]['rows'][number]['biggestHit'] {
+function biggestHit({ biggestHit: hit }: FightStatsRow, view: CatalogView): FightRow['biggestHit'] {
   if (hit === null) return null;
   const { damage, matchId, targetTemplateId, skillId } = hit;
   return {

@@ -1,10 +1,11 @@
 import type { Settings, SettingsPatch } from '@orvane/shared';
 import { Store } from '@orvane/store';
 import { expect, it } from 'vitest';
+import type { LaunchLocale } from '../contracts/locale.ts';
 import { isFeedAddress } from './feed-address.ts';
 import { SETTINGS_KEYS, StoredSettings } from './stored.ts';
 
-function open(launchLocale: ConstructorParameters<typeof StoredSettings>[1]['launchLocale'] = null) {
+function open(launchLocale: LaunchLocale | null = null) {
   const store = Store.open({ dataDir: '/tmp', databasePath: ':memory:', identityKey: new Uint8Array(32) });
   const surroundings = { dataDir: '/tmp', systemLanguages: ['fr', 'ko-KR'], launchLocale };
   return { store, settings: new StoredSettings(store, surroundings) };

@@ -53,13 +53,10 @@ interface SharingChoice {
 }
 
 export class StoredSettings {
-  readonly #store: Pick<Store, 'getSetting' | 'setSetting' | 'driver'>;
+  readonly #store: Store;
   readonly #surroundings: SettingsSurroundings;
 
-  constructor(
-    store: Pick<Store, 'getSetting' | 'setSetting' | 'driver'>,
-    surroundings: SettingsSurroundings,
-  ) {
+  constructor(store: Store, surroundings: SettingsSurroundings) {
     this.#store = store;
     this.#surroundings = surroundings;
   }

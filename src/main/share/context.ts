@@ -61,7 +61,7 @@ export function clientBuildOf(schemaVersion: string): string {
   return `schema ${schemaVersion}`.slice(0, CLIENT_BUILD_LENGTH);
 }
 
-export function installKeypair({ dataDir, driver }: Pick<Store, 'dataDir' | 'driver'>): ShareKey {
+export function installKeypair({ dataDir, driver }: Store): ShareKey {
   const load = once(() => loadShareKeypair(dataDir));
   const keypair = () => {
     // The key went with a data directory that was moved away: another one must not be made in its place. One that is

@@ -111,7 +111,7 @@ async function readAnswer(response: Response, sha256: string): Promise<IntakeAns
     if (bundleSha256 !== sha256 || (stage !== 'awaiting-bundle' && stage !== 'challenged')) {
       return { kind: 'failed', message: stopMessage('other-bundle') };
     }
-    const { asked = null } = (challenge ?? {}) as { asked?: unknown };
+    const { asked } = (challenge ?? {}) as { asked?: unknown };
     return { kind: 'status', stage, asked: Array.isArray(asked) ? asked.length : 0 };
   }
   return {

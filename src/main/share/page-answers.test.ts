@@ -55,7 +55,7 @@ test('an evening is exported with its evidence, and without a name', async () =>
   rmSync(join(dataDir, 'evidence', `${gone}.pcapng`));
   const result = await shareExport(path, {});
   expect(result).toMatchObject({ path, matchIds: preview.matchIds, unchanged: 0 });
-  const [{ evidence, sha256 }] = result.files as [Required<(typeof result.files)[0]>];
+  const { evidence, sha256 } = result.files[0]!;
   expect(evidence).toMatchObject({
     path: join(dataDir, 'out', 'evening.evidence.json'),
     committed: whole.length,
@@ -63,11 +63,11 @@ test('an evening is exported with its evidence, and without a name', async () =>
   });
 
   // Whoever gets the one can read the other.
-  expect(statSync(evidence.path!).mode).toBe(statSync(path).mode);
+  expect(statSync(evidence!.path!).mode).toBe(statSync(path).mode);
 
   // What other programs say of the two files.
   const text = readFileSync(path, 'utf8');
-  const manifest = JSON.parse(readFileSync(evidence.path!, 'utf8'));
+  const manifest = JSON.parse(readFileSync(evidence!.path!, 'utf8'));
   expect(areSigned([JSON.parse(text), manifest])).toEqual([true, true]);
   expect(followSchema('ContributionBundle', [JSON.parse(text)])).toEqual([true]);
   const slices = whole.map((matchId) => join(dataDir, 'evidence', `${matchId}.pcapng`));
@@ -100,7 +100,7 @@ test('an evening is exported with its evidence, and without a name', async () =>
   await expect(shareExport(path, { everything: true })).resolves.toMatchObject({
     matchIds: preview.matchIds,
   });
-  expect(await shareLog()).toMatchObject({
+  expect(shareLog()).toMatchObject({
     total: 2,
     entries: [{ kind: 'file' }, { id: '1', kind: 'file', destination: path, sha256 }],
   });
@@ -197,7 +197,7 @@ test('an export that stops on its way tells what stands', async () => {
     files: [],
     stopped: { path, written: true, error: { code: 'export.failure', text: 'disk is full' } },
   });
-  expect(await shareLog()).toEqual({ entries: [], total: 0 });
+  expect(shareLog()).toEqual({ entries: [], total: 0 });
 });
 
 test('a key that cannot be used is named before anything is written', async () => {

@@ -1,6 +1,7 @@
 // Brings one staged upload to the intake service, and sees to what becomes of it.
 import { join } from 'node:path';
 import { BUNDLE_VERSION, CONTRIBUTION_SCHEMA_VERSION, installationOf } from '@orvane/share';
+import type { CodedMessage } from '@orvane/shared';
 import type { ShareRecordInput, Store } from '@orvane/store';
 import { knownTrouble } from '../words/record-trouble.ts';
 import type { ShareContext } from './context.ts';
@@ -98,11 +99,7 @@ async function act(
   }
 }
 
-function failedAttempt(
-  { staging }: PushContext,
-  staged: StagedEntry,
-  message: UploadStop['coded'],
-): UploadStop {
+function failedAttempt({ staging }: PushContext, staged: StagedEntry, message: CodedMessage): UploadStop {
   staging.writeProgress(staged, { attempts: staged.progress.attempts + 1, lastError: message.text });
   return new UploadStop('error', message);
 }

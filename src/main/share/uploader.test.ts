@@ -22,6 +22,7 @@ import { windowsCannot } from '../../../test/this-computer.ts';
 import { type Fault, type Intake, startIntake } from '../../../tools/intake/service.ts';
 import { uploadUnavailableReason } from './create-upload.ts';
 import { openUploader, storeMatches } from './test-uploads.ts';
+import type { UploaderOptions } from './uploader.ts';
 
 /** Other tests may keep the computer busy. */
 const PATIENCE_MS = 20_000;
@@ -46,7 +47,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-const open = (options: Partial<Parameters<typeof openUploader>[1]> = {}) =>
+const open = (options: Partial<UploaderOptions> = {}) =>
   openUploader(store, { origin: intake.origin, ...options });
 /** Without those that are just being removed. */
 const staged = () => {
