@@ -7,29 +7,14 @@ import type { CosmoBossLine, CosmoSeenRecord } from '../types.ts';
 import { ATTEMPT_ORDER_KEY, LAST_SEEN } from './order.ts';
 import { type RecordRow, recordOf } from './records.ts';
 
-const COLUMNS = [
-  'battle_uid',
-  'mode',
-  'raid_group',
-  'step',
-  'ex_stage',
-  'status',
-  'gave_up',
-  'cleared',
-  'score',
-  'damage_share_bp',
-  'turns',
-  'retreat_turn',
-] as const satisfies readonly (keyof AttemptRow)[];
-
-type Attempt = Pick<AttemptRow, (typeof COLUMNS)[number]> & { last_seen: string | null };
+type Attempt = AttemptRow & { last_seen: string | null };
 type Scored = Attempt & { score: number };
 
 /** The latest played first. */
 export function bosses({ driver }: CosmoContext): CosmoBossLine[] {
   const attempts = driver
     .prepare<Attempt>(
-      `SELECT ${COLUMNS.join(', ')}, ${LAST_SEEN} AS last_seen FROM cosmo_attempts
+      `SELECT *, ${LAST_SEEN} AS last_seen FROM cosmo_attempts
        ORDER BY ${ATTEMPT_ORDER_KEY}, battle_uid`,
     )
     .all();
