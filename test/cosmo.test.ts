@@ -102,9 +102,9 @@ test('a boss that is erased during an import does not come back with it', async 
   const { tally } = await importFile(path, () => {
     if (erased > 0 || source.attempts().total === 0) return;
     const boss = { scope: 'boss', raidGroup: 10543 } as const;
+    erased = source.attempts(boss).total;
     const answer = source.erase(boss);
-    if (answer.state === 'confirm') erased = source.attempts(boss).total;
-    source.erase({ ...boss, token: answer.state === 'confirm' ? answer.token : '' });
+    if (answer.state === 'confirm') source.erase({ ...boss, token: answer.token });
   });
   expect(erased).toBeGreaterThan(0);
   expect(tally).toEqual({ read: 40, added: 20 + erased, notKept: 20 - erased, failed: 0 });

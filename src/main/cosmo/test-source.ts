@@ -1,11 +1,12 @@
-// A Cosmo source on a folder of its own, for tests, and the boss fight of the capture that the project ships.
+// A Cosmo source on a folder of its own, for tests, and what there is to record.
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { FeederChain, generationNamed } from '@orvane/capture';
-import { type PveAttempt, type PveInfo, type PveOrphan, PveTracker, Session } from '@orvane/engine';
+import { generationNamed } from '@orvane/capture';
+import type { PveAttempt } from '@orvane/engine';
 import type { CosmoChange, CosmoStoreFailure } from '@orvane/shared';
-import { protocol, SAMPLE } from '../pipeline/test-pipeline.ts';
+import { playAttempts, recordAttempts } from '../../../tools/traffic/attempts.ts';
+import { protocol } from '../pipeline/test-pipeline.ts';
 import { openLocalOnlyLog } from './log.ts';
 import { openCosmo } from './open.ts';
 import { CosmoSource, type CosmoSourceOptions } from './source.ts';
@@ -51,35 +52,12 @@ export function openTestSource(
   };
 }
 
-function recordSample(): { attempt: PveAttempt; info: PveInfo } {
-  const attempts: PveAttempt[] = [];
-  const infos: PveInfo[] = [];
-  const sink = {
-    attempt: (attempt: PveAttempt) => void attempts.push(attempt),
-    info: (info: PveInfo) => void infos.push(info),
-    orphan: () => {},
-  };
-  const capture = readFileSync(SAMPLE);
-  const schema = protocol.schemas.forCapture(capture);
-  const claimer = new PveTracker({ schema, sink });
-  const session = new Session({ schema, lookups: protocol.lookups, claimer });
-  const chain = new FeederChain();
-  for (const event of [...chain.feed(capture), ...chain.close()]) session.feed(event);
-  session.close();
-  return { attempt: attempts[0]!, info: infos.find(({ records }) => records.length > 0)! };
-}
+const { attempts, infos, orphans } = recordAttempts(playAttempts([{}, { finish: 'refused' }]));
 
-/** The attempt, and the player's standing that names the boss. */
-export const { attempt: ATTEMPT, info: INFO } = recordSample();
-
-export const REFUSED: PveOrphan = {
-  mode: 'cosmo-gate',
-  kind: 'refused',
-  raidGroup: ATTEMPT.raidGroup,
-  arrivalTicks: INFO.arrivalTicks,
-  tsResolution: INFO.tsResolution,
-  code: null,
-};
+export const ATTEMPT = attempts[0]!;
+/** The player's standing that names the boss. */
+export const INFO = infos.find(({ records }) => records.length > 0)!;
+export const REFUSED = orphans[0]!;
 
 /** Another attempt that went the same way. */
 export function attemptLike(battleUid: string, changes: Partial<PveAttempt> = {}): PveAttempt {
