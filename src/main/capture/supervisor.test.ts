@@ -134,7 +134,8 @@ test('a run of a minute opens a new row of failures', async () => {
 });
 
 test('a capture that moves goes on in a new child, also when the last adapter is gone', async () => {
-  const { supervisor, children, delays, failAfter } = await faked({ SIGINT: 0 });
+  const system = { platform: 'linux' } as const;
+  const { supervisor, children, delays, failAfter } = await faked({ SIGINT: 0 }, { system });
   const adapters: string[] = [];
   supervisor.on('started', ({ argv }) => adapters.push(argv[1]!));
   for (let i = 0; i < 5; i += 1) await failAfter(0);
