@@ -1,6 +1,6 @@
 // The root of the page: which screen stands in the window, what stays alive behind it, and what all screens share.
 import { subscribeActiveLocale } from '@orvane/shared';
-import { type ReactNode, useCallback, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { type ReactNode, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { AttemptsScreen } from './cosmo/Attempts.tsx';
 import { DriftBanner } from './diagnostics/DriftBanner.tsx';
 import { useDoubleClicks } from './double-click.ts';
@@ -93,12 +93,12 @@ function Inside({ cosmoSection }: AppProps) {
    * for it again.
    */
   const told = useRef(false);
-  const onFirstData = useCallback(() => {
+  function onFirstData() {
     if (told.current) return;
     told.current = true;
     void orvane().app.rendererReady();
     readyWords();
-  }, []);
+  }
 
   const contained = (children: ReactNode) => (
     <ErrorBoundary

@@ -7,7 +7,7 @@ import {
   isCoded,
   textOf,
 } from '@orvane/shared';
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useState } from 'react';
 import type { OrvaneBridge } from '../../bridge/bridge.ts';
 import { formatCoded } from './messages.tsx';
 
@@ -106,25 +106,25 @@ export function useAsync<T>(load: () => Promise<T>, key: string): AsyncState<T> 
   });
   const [tick, setTick] = useState(0);
   const [gate] = useState(() => new ReloadGate());
-  const run = useRef(0);
-  const newest = useRef(load);
-  newest.current = load;
+  const loadNow = useEffectEvent(load);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key and the tick say when to load again
   useEffect(() => {
-    run.current += 1;
-    const mine = run.current;
+    let isNewest = true;
     const settle = (result: { data: T } | { error: string }) => {
-      if (mine !== run.current) return;
+      if (!isNewest) return;
       setState((last) => ({ ...last, error: null, ...result, loading: false }));
       if (gate.settled()) setTick((count) => count + 1);
     };
     gate.started();
     setState((last) => (last.loading ? last : { ...last, loading: true }));
-    newest.current().then(
+    loadNow().then(
       (data) => settle({ data }),
       (cause: unknown) => settle({ error: errorMessage(cause) }),
     );
+    return () => {
+      isNewest = false;
+    };
   }, [key, tick, gate]);
 
   const reload = useCallback(() => {
@@ -141,7 +141,6 @@ export function useIpcEvent<E extends EventName>(
   event: E,
   handler: (payload: EventContract[E]) => void,
 ): void {
-  const newest = useRef(handler);
-  newest.current = handler;
-  useEffect(() => globalThis.orvane?.on(event, (payload) => newest.current(payload)), [event]);
+  const hear = useEffectEvent(handler);
+  useEffect(() => globalThis.orvane?.on(event, (payload) => hear(payload)), [event]);
 }
