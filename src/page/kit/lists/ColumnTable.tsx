@@ -61,7 +61,7 @@ export function ColumnTable<Row>(props: ColumnTableProps<Row>) {
   const sort = sorting?.sort ?? null;
   const sorted = sortRows(rows, columns, sort);
   const sinks = thinUnder(columns, sort);
-  const thin = thinNote === undefined ? 0 : rows.filter(sinks).length;
+  const thin = rows.filter(sinks).length;
   const inView = long && rows.length > DRAWN_WHOLE;
   const draw = (row: Row, place: number) => (
     <TableRow
@@ -94,9 +94,9 @@ export function ColumnTable<Row>(props: ColumnTableProps<Row>) {
           <tbody>{sorted.flatMap((row, at) => [draw(row, at), below?.(row)])}</tbody>
         )}
       </Table>
-      {thin > 0 && (
+      {thinNote !== undefined && thin > 0 && (
         <p className="small dim" data-note="thin">
-          {thinNote?.(thin, rows.length)}
+          {thinNote(thin, rows.length)}
         </p>
       )}
     </>

@@ -59,10 +59,13 @@ export function sortRows<Row>(
   const { value, decided } = activeColumn(columns, sort) ?? {};
   if (value === undefined || sort === null) return rows;
   const sign = sort.dir === 'asc' ? 1 : -1;
-  const ranked = rows.map((row) => {
-    const matches = decided?.(row) ?? 0;
-    return { row, decided: matches, thin: decided !== undefined && isThin(matches), value: value(row) };
-  });
+  const sinks = thinUnder(columns, sort);
+  const ranked = rows.map((row) => ({
+    row,
+    thin: sinks(row),
+    value: value(row),
+    decided: decided?.(row) ?? 0,
+  }));
   ranked.sort(
     (a, b) =>
       Number(a.thin) - Number(b.thin) ||
