@@ -1,27 +1,27 @@
 // Which game term names what a code of the program stands for.
 
 /** The stats that the game has a word for: its id is the stat's own code. */
-export const STAT_TERM = selfNamed([
-  'NST_ATK',
-  'NST_HP',
-  'NST_DEF',
-  'NST_TURN_SPEED',
-  'NST_NV_RATE_ATK',
-  'NST_NV_RATE_HP',
-  'NST_NV_RATE_DEF',
-  'NST_NV_RATE_TURN_SPEED',
-  'NST_RATE_CRITICAL',
-  'NST_RATE_CRITICAL_DAMAGE',
-  'NST_RATE_EFFECT_HIT',
-  'NST_RATE_EFFECT_EVADE',
-  'NST_RATE_HIT',
-  'NST_RATE_EVADE',
-  'NST_RATE_DAMAGE_UP',
-  'NST_RATE_DAMAGE_REDUCE',
-  'NST_RATE_PENETRATE_DEF',
-  'NST_RATE_CRITICAL_EVADE',
-  'NST_SUPER_ARMOR',
-]);
+export const STAT_TERM = {
+  NST_ATK: 'NST_ATK',
+  NST_HP: 'NST_HP',
+  NST_DEF: 'NST_DEF',
+  NST_TURN_SPEED: 'NST_TURN_SPEED',
+  NST_NV_RATE_ATK: 'NST_NV_RATE_ATK',
+  NST_NV_RATE_HP: 'NST_NV_RATE_HP',
+  NST_NV_RATE_DEF: 'NST_NV_RATE_DEF',
+  NST_NV_RATE_TURN_SPEED: 'NST_NV_RATE_TURN_SPEED',
+  NST_RATE_CRITICAL: 'NST_RATE_CRITICAL',
+  NST_RATE_CRITICAL_DAMAGE: 'NST_RATE_CRITICAL_DAMAGE',
+  NST_RATE_EFFECT_HIT: 'NST_RATE_EFFECT_HIT',
+  NST_RATE_EFFECT_EVADE: 'NST_RATE_EFFECT_EVADE',
+  NST_RATE_HIT: 'NST_RATE_HIT',
+  NST_RATE_EVADE: 'NST_RATE_EVADE',
+  NST_RATE_DAMAGE_UP: 'NST_RATE_DAMAGE_UP',
+  NST_RATE_DAMAGE_REDUCE: 'NST_RATE_DAMAGE_REDUCE',
+  NST_RATE_PENETRATE_DEF: 'NST_RATE_PENETRATE_DEF',
+  NST_RATE_CRITICAL_EVADE: 'NST_RATE_CRITICAL_EVADE',
+  NST_SUPER_ARMOR: 'NST_SUPER_ARMOR',
+} as const;
 
 export const SHEET_STAT_TERM = {
   atk: 'NST_ATK',
@@ -106,7 +106,3 @@ export const ATTACK_TYPE_TERM = {
   RevengeAttack: 'SI_REVENGE_ATTACK',
   ReactAttack: 'SI_TRIGGER_SKILL',
 } as const;
-
-function selfNamed<const T extends string>(ids: readonly T[]): { readonly [id in T]: id } {
-  return Object.fromEntries(ids.map((id) => [id, id])) as { [id in T]: id };
-}
