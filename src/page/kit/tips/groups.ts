@@ -90,17 +90,12 @@ function neighbour(from: HTMLElement, tips: readonly HTMLElement[], way: Way): H
   if (way === 'next') return tips[at + 1];
   if (way === 'previous') return tips[at - 1];
   const start = from.getBoundingClientRect();
-  let nearest: HTMLElement | undefined;
-  let least = Number.POSITIVE_INFINITY;
-  for (const tip of tips) {
+  const there = tips.flatMap((tip) => {
     const { top, bottom, left, width } = tip.getBoundingClientRect();
     const gap = way === 'below' ? top - start.bottom : start.top - bottom;
     const aside = Math.abs(left + width / 2 - (start.left + start.width / 2));
-    // A line further away counts more than a place further aside.
-    const distance = 4 * gap + aside;
-    // Neighbouring lines may overlap by a rounded pixel.
-    if (gap < -1 || distance >= least) continue;
-    [nearest, least] = [tip, distance];
-  }
-  return nearest;
+    // Neighbouring lines may overlap by a rounded pixel. A line further away counts more than a place further aside.
+    return gap < -1 ? [] : [{ tip, distance: 4 * gap + aside }];
+  });
+  return there.sort((a, b) => a.distance - b.distance)[0]?.tip;
 }
