@@ -23,10 +23,11 @@ withBrowser(async () => {
         throw new Error('the file is gone');
       }
       if (channel === 'matches.list') {
-        asked.push(request as MatchesListRequest | undefined);
+        const page = request as MatchesListRequest | undefined;
+        asked.push(page);
         if (failing) throw new Error('the disk is full');
-        const answer = await sample.answer('matches.list', request);
-        return asked.at(-1)?.before ? answer : { ...answer, matches: answer.matches.slice(toCome) };
+        const answer = await sample.answer('matches.list', page);
+        return page?.before ? answer : { ...answer, matches: answer.matches.slice(toCome) };
       }
       return sample.answer(channel, request);
     },
