@@ -19,6 +19,7 @@ export function Rows<Item>({ items, itemKey, height, scroller, className, childr
     count: items.length,
     getScrollElement: () => scroller.current,
     estimateSize: () => height,
+    // Another function at each scroll would have the whole list laid out anew.
     getItemKey: useCallback((at: number) => itemKey(items[at]!), [items, itemKey]),
     overscan: useSearched() ? items.length : 5,
     // New rows come on top. Who has scrolled down goes on to see the same ones.
