@@ -31,11 +31,7 @@ export function matchLocale(tag: string): Locale | null {
 
 /** The data language for the player's preferred languages, the first choice first. */
 export function localeFromSystem(tags: readonly string[]): Locale {
-  for (const tag of tags) {
-    const locale = matchLocale(tag);
-    if (locale !== null) return locale;
-  }
-  return 'en';
+  return tags.map(matchLocale).find((locale) => locale !== null) ?? 'en';
 }
 
 /** The interface language before the settings can be read. */

@@ -84,14 +84,14 @@ export class StoredSettings {
 
   /** Whether sharing would be in effect after the patch. Saves nothing. */
   sharingAfter(patch: SettingsPatch): boolean {
-    const answers = this.#answersAfter(patch);
+    const answers = { ...this.#answers(), ...patch };
     return isInEffect(this.#choiceAfter(patch, answers), answers);
   }
 
   /** Writes every field of the patch, or none. */
   save(patch: SettingsPatch): Settings {
     this.#store.driver.transaction(() => {
-      const { chosen, words } = this.#choiceAfter(patch, this.#answersAfter(patch));
+      const { chosen, words } = this.#choiceAfter(patch, { ...this.#answers(), ...patch });
       const fields: SettingsPatch = { ...patch, shareMatches: chosen };
       for (const [field, key] of Object.entries(SETTINGS_KEYS) as [keyof SettingsPatch, string][]) {
         const value = fields[field];
@@ -119,14 +119,6 @@ export class StoredSettings {
     return {
       playRegion: PLAY_REGIONS.includes(region) ? region : null,
       ageConfirmed: this.#flag('ageConfirmed'),
-    };
-  }
-
-  #answersAfter({ playRegion, ageConfirmed }: SettingsPatch): SharingAnswers {
-    const now = this.#answers();
-    return {
-      playRegion: playRegion === undefined ? now.playRegion : playRegion,
-      ageConfirmed: ageConfirmed ?? now.ageConfirmed,
     };
   }
 

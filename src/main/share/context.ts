@@ -44,9 +44,10 @@ export interface ShareContext<Source extends ShareStore = ShareStore> extends Sh
   serverClock: boolean;
 }
 
-type ShareContextOptions<Source extends ShareStore> = ShareKey &
-  Pick<ShareContext<Source>, 'store' | 'appVersion' | 'clientBuild' | 'log'> &
-  Partial<Pick<ShareContext, 'now' | 'serverClock'>>;
+interface ShareContextOptions<Source extends ShareStore>
+  extends Omit<ShareContext<Source>, 'chooser' | 'now' | 'serverClock'> {
+  serverClock?: boolean;
+}
 
 /** One for the life of the store: it keeps what it found out about the matches. */
 export function shareContext<Source extends ShareStore>(
