@@ -19,11 +19,11 @@ import { sessionMatch } from '../packages/store/src/test-matches.ts';
 import { BuildReports } from '../src/main/answers/builds.ts';
 import { createCatalogView } from '../src/main/catalog/catalog-view.ts';
 import { otherTeam } from '../src/main/fixture/fight-state.ts';
+import { FIXTURE_SET_CATALOG } from '../src/main/fixture/fixture-data-source.ts';
 import { generateFixtureHistory } from '../src/main/fixture/history.ts';
 import { fightSumsOf } from '../src/main/fixture/match-fight.ts';
 import { hashOf } from '../src/main/fixture/players.ts';
 import { FixtureStats } from '../src/main/fixture/stats.ts';
-import { FIXTURE_SETS } from '../src/main/fixture/tables.ts';
 import { buildGearId } from '../src/main/fixture/unit-builds.ts';
 import { buildBuildsReport } from '../src/main/reports/builds.ts';
 import { buildStatsReport } from '../src/main/reports/statistics.ts';
@@ -95,10 +95,8 @@ it.each([null, ...sample.statsWeeks().weeks.map(({ weekOf }) => weekOf)])(
 
 it('the build cards are the same', async () => {
   const reports = new BuildReports({ store, view: () => VIEW }, null);
-  const { catalog, ...theirs } = await reports.get();
-  const sets = Object.fromEntries(FIXTURE_SETS.map(({ setId, pieces }) => [setId, { needParts: pieces }]));
-  const context = { itemToSet: {}, sets, itemInfo: null };
-  const { catalog: _, ...ours } = buildBuildsReport(sample, VIEW, { context, source: catalog.source });
+  const { catalog: _, ...theirs } = await reports.get();
+  const { catalog: __, ...ours } = buildBuildsReport(sample, VIEW, FIXTURE_SET_CATALOG);
   expect(ours.champions.some(({ card }) => card !== null)).toBe(true);
   expect(rounded(ours)).toEqual(rounded(theirs));
 });

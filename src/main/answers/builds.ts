@@ -41,11 +41,13 @@ export class BuildReports {
 
   async #read(): Promise<BuildReading> {
     const { store } = this.#context;
-    const { databasePath } = store;
-    const { context: catalog } = this.#catalog;
     // The thread would fail without words for the player, or read what lies there instead.
     store.driver.refuseWhenGone();
-    const { thread, answer } = startReader({ databasePath, catalog, statCatalog });
+    const { thread, answer } = startReader({
+      databasePath: store.databasePath,
+      catalog: this.#catalog.context,
+      statCatalog,
+    });
     this.#thread = thread;
     return answer;
   }

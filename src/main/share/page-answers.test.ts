@@ -243,7 +243,7 @@ test('the words for the player say what the error says', () => {
 });
 
 test('a busy slice is read again', async () => {
-  const path = join('/data/evidence/7.pcapng');
+  const path = '/data/evidence/7.pcapng';
   const failure = (code: string) => Object.assign(new Error(code), { code });
   const readings = async (...codes: string[]) => {
     const read: string[] = [];
