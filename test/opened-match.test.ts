@@ -2,15 +2,15 @@
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { FeederChain } from '@orvane/capture';
 import { CATALOG_LOCALES, createCatalog, DEFAULT_ICON_BASE_URL } from '@orvane/catalog';
-import { Session, type SessionMatch } from '@orvane/engine';
+import type { SessionMatch } from '@orvane/engine';
 import { reconstructRanked, type SheetUnit, unitFromDetail } from '@orvane/stats';
 import { Store } from '@orvane/store';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { normalize } from '../packages/store/src/make-record.ts';
 import { createCatalogView } from '../src/main/catalog/catalog-view.ts';
 import { decorateDetail, decorateSummary } from '../src/main/catalog/decorate.ts';
+import { redecodeSlice } from '../src/main/evidence/slices.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
 import { captureBytes, type PlayedMatch, playEvening } from '../tools/traffic/index.ts';
 
@@ -21,17 +21,11 @@ let captured: SessionMatch;
 
 beforeAll(() => {
   dataDir = mkdtempSync(join(tmpdir(), 'orvane-opened-'));
-  const { schemas, lookups, unitName } = loadProtocol();
-  store = Store.open({ dataDir, unitName });
+  const protocol = loadProtocol();
+  store = Store.open({ dataDir, unitName: protocol.unitName });
   const evening = playEvening({ seed: 5, activities: [{ kind: 'match' }] });
   played = evening.matches[0]!;
-  const capture = captureBytes(evening);
-  const session = new Session({ schema: schemas.forCapture(capture), lookups });
-  const chain = new FeederChain();
-  const frames = [...chain.feed(capture), ...chain.close()];
-  for (const event of [...frames.flatMap((frame) => session.feed(frame)), ...session.close()]) {
-    if (event.kind === 'match-closed') captured = event.match;
-  }
+  captured = redecodeSlice(captureBytes(evening), `${played.matchId}`, protocol, [], 'evening')!;
   store.ingest(captured);
 });
 
