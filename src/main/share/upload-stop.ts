@@ -1,9 +1,9 @@
 // Why a run of uploads ends before everything is sent.
-import { CodedError, type CodedMessage, type UploadStatus } from '@orvane/shared';
+import { CodedError, type CodedMessage } from '@orvane/shared';
 
 export class UploadStop extends CodedError {
   override readonly name = 'UploadStop';
-  readonly state: Extract<UploadStatus['state'], 'error' | 'paused'>;
+  readonly state: 'error' | 'paused';
   /** How long the intake asked to be left alone. */
   readonly waitMs: number;
 
