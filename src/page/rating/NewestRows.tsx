@@ -1,7 +1,9 @@
 // A long table that begins with its newest rows and shows older ones on request: all are there, and only drawn later.
 import { type ReactNode, useState } from 'react';
 import { Button } from '../kit/controls.tsx';
+import { formatInteger } from '../kit/formatters.ts';
 import { goToNewRows } from '../kit/lists/new-rows.ts';
+import { t } from '../kit/messages.tsx';
 
 export interface NewestRow<Row> {
   row: Row;
@@ -13,23 +15,21 @@ interface NewestRowsProps<Row> {
   /** Oldest first. */
   rows: readonly Row[];
   page: number;
-  older: string;
-  /** Says how many of all rows are shown. */
-  counted(shown: number, total: number): string;
+  /** What the rows are: the button and the count beside it say it. */
+  of: 'points' | 'sessions';
   children(newest: readonly NewestRow<Row>[]): ReactNode;
 }
 
-export function NewestRows<Row>({ rows, page, older, counted, children }: NewestRowsProps<Row>) {
+export function NewestRows<Row>({ rows, page, of, children }: NewestRowsProps<Row>) {
   const [pages, setPages] = useState(1);
-  const shown = Math.min(pages * page, rows.length);
-  const newest = Array.from({ length: shown }, (_, at) => {
-    const index = rows.length - 1 - at;
-    return { row: rows[index]!, index };
-  });
+  const newest = rows
+    .map((row, index) => ({ row, index }))
+    .reverse()
+    .slice(0, pages * page);
   return (
     <>
       {children(newest)}
-      {shown < rows.length && (
+      {newest.length < rows.length && (
         <div className="newest-rows__more">
           <Button
             onClick={(event) => {
@@ -37,9 +37,14 @@ export function NewestRows<Row>({ rows, page, older, counted, children }: Newest
               setPages((count) => count + 1);
             }}
           >
-            {older}
+            {t(`rating.${of}.older`)}
           </Button>
-          <span className="small dim">{counted(shown, rows.length)}</span>
+          <span className="small dim">
+            {t(`rating.${of}.newest`, {
+              shown: formatInteger(newest.length),
+              total: formatInteger(rows.length),
+            })}
+          </span>
         </div>
       )}
     </>

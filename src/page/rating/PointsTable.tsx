@@ -1,7 +1,7 @@
 // Every rating that was observed, also those that the chart leaves out.
 import type { RatingPoint } from '@orvane/shared';
 import { Button } from '../kit/controls.tsx';
-import { formatInteger, formatWhen } from '../kit/formatters.ts';
+import { formatWhen } from '../kit/formatters.ts';
 import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
 import { rich, t } from '../kit/messages.tsx';
 import { type NewestRow, NewestRows } from './NewestRows.tsx';
@@ -51,14 +51,7 @@ export function PointsTable({ points, onOpenMatch }: PointsTableProps) {
     },
   ];
   return (
-    <NewestRows
-      rows={points}
-      page={POINTS_PAGE}
-      older={t('rating.points.older')}
-      counted={(shown, total) =>
-        t('rating.points.newest', { shown: formatInteger(shown), total: formatInteger(total) })
-      }
-    >
+    <NewestRows rows={points} page={POINTS_PAGE} of="points">
       {(newest) => (
         <ColumnTable name="points" long columns={columns} rows={newest} rowKey={({ index }) => index} />
       )}
@@ -66,9 +59,10 @@ export function PointsTable({ points, onOpenMatch }: PointsTableProps) {
   );
 }
 
-interface OpenMatchProps extends Pick<PointsTableProps, 'onOpenMatch'> {
+interface OpenMatchProps {
   matchId: string;
   selfWon: boolean | null;
+  onOpenMatch(matchId: string): void;
 }
 
 function OpenMatch({ matchId, selfWon, onOpenMatch }: OpenMatchProps) {

@@ -208,10 +208,7 @@ function HoverTip({ layout, hovered, width }: HoverTipProps) {
   );
 }
 
-function changeLine(
-  { timed, sessions }: Pick<ChartLayout, 'timed' | 'sessions'>,
-  { index, session, point }: Plotted,
-): string {
+function changeLine({ timed, sessions }: ChartLayout, { index, session, point }: Plotted): string {
   const before = timed[index - 1];
   if (before === undefined) return t('rating.chart.firstObservation');
   const delta = formatDelta(point.rating - before.point.rating);

@@ -1,7 +1,7 @@
 // The play sessions in figures, each of which the chart can draw alone.
 import { mark } from '@orvane/shared';
 import { Button } from '../kit/controls.tsx';
-import { formatCountdown, formatDelta, formatInteger } from '../kit/formatters.ts';
+import { formatCountdown, formatDelta } from '../kit/formatters.ts';
 import { wholeTimes } from '../kit/line-ends.ts';
 import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
 import { countColumn } from '../kit/lists/cells.tsx';
@@ -66,14 +66,7 @@ export function SessionsTable({ sessions, focus, onFocus }: SessionsTableProps) 
     },
   ];
   return (
-    <NewestRows
-      rows={sessions}
-      page={SESSIONS_PAGE}
-      older={t('rating.sessions.older')}
-      counted={(shown, total) =>
-        t('rating.sessions.newest', { shown: formatInteger(shown), total: formatInteger(total) })
-      }
-    >
+    <NewestRows rows={sessions} page={SESSIONS_PAGE} of="sessions">
       {(newest) => (
         <ColumnTable
           name="sessions"
@@ -111,10 +104,11 @@ function WonLost({ session: { matches, wins, losses } }: { session: RatingSessio
   );
 }
 
-interface ChartAloneProps extends Pick<SessionsTableProps, 'onFocus'> {
+interface ChartAloneProps {
   charted: boolean;
   focused: boolean;
   index: number;
+  onFocus(index: number | null): void;
 }
 
 function ChartAlone({ charted, focused, index, onFocus }: ChartAloneProps) {

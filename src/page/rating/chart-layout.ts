@@ -102,8 +102,8 @@ export function chartLayout(
 
 function tierFloors(tiers: readonly TierMark[], y: ChartLayout['y']): TierFloor[] {
   let lowest = Number.NEGATIVE_INFINITY;
-  return [...tiers]
-    .sort((a, b) => b.scoreMin - a.scoreMin)
+  return tiers
+    .toSorted((a, b) => b.scoreMin - a.scoreMin)
     .map((tier) => {
       const named = y(tier.scoreMin) - lowest >= LABEL_PX + LABEL_EDGE;
       if (named) lowest = y(tier.scoreMin);
@@ -120,7 +120,7 @@ function layBands(sessions: readonly RatingSession[], width: number, focus: numb
   const gaps = drawn.length - 1;
   const gap = gaps < 1 ? 0 : Math.min(GAP_MAX, (plot * GAP_SHARE) / gaps);
   const slots = drawn.reduce((sum, band) => sum + band.slots, 0);
-  const slot = (plot - gap * Math.max(0, gaps)) / Math.max(1, slots);
+  const slot = (plot - gap * gaps) / Math.max(1, slots);
   let x = MARGIN.left;
   const bands = drawn.map(({ slots: own, index }): Band => {
     const x0 = x;
@@ -156,12 +156,6 @@ export function niceStep(range: number, target: number): number {
   return ([1, 2, 5].find((factor) => factor * power >= rough) ?? 10) * power;
 }
 
-interface AxisMark {
-  x: number;
-  at: number;
-  clock: boolean;
-}
-
 function axisLabels(
   timed: readonly TimedPoint[],
   sessions: readonly RatingSession[],
@@ -170,21 +164,17 @@ function axisLabels(
   width: number,
   now: number,
 ): AxisLabel[] {
-  const marks: AxisMark[] =
-    bands.length === 1
-      ? spread(plotted, CLOCK_LABELS).map(({ x, index }) => ({ x, at: timed[index]!.t, clock: true }))
-      : bands.map(({ session, x0, x1 }) => ({
-          x: (x0 + x1) / 2,
-          at: sessions[session]!.startAt,
-          clock: false,
-        }));
+  const alone = bands.length === 1;
+  const marks = alone
+    ? spread(plotted, CLOCK_LABELS).map(({ x, index }) => ({ x, at: timed[index]!.t }))
+    : bands.map(({ session, x0, x1 }) => ({ x: (x0 + x1) / 2, at: sessions[session]!.startAt }));
   const labels: AxisLabel[] = [];
   let edge = Number.NEGATIVE_INFINITY;
   let day: number | null = null;
-  for (const { x: wanted, at, clock } of marks) {
+  for (const { x: wanted, at } of marks) {
     // Thousands of sessions would all be worded for the few that have room.
     if (wanted < edge + LABEL_GAP) continue;
-    const text = clock || calendarDay(at) === day ? formatClock(at, now) : formatDay(at, now);
+    const text = alone || calendarDay(at) === day ? formatClock(at, now) : formatDay(at, now);
     const half = estimateTextPx(text, LABEL_PX) / 2;
     const x = Math.min(Math.max(wanted, half + LABEL_EDGE), width - half - LABEL_EDGE);
     if (x - half < edge + LABEL_GAP) continue;

@@ -20,7 +20,7 @@ export function tierParts({ key }: Pick<TierMark, 'key'>): { tier: string; divis
 /** Null without a table of tiers, or for a rating that is no number. */
 export function ladderPosition(rating: number, tiers: readonly TierMark[]): LadderPosition | null {
   if (!Number.isFinite(rating)) return null;
-  const marks = [...tiers].sort((a, b) => a.scoreMin - b.scoreMin);
+  const marks = tiers.toSorted((a, b) => a.scoreMin - b.scoreMin);
   // Below every floor it still counts as the lowest tier.
   const place = Math.max(
     0,

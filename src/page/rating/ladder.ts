@@ -13,12 +13,12 @@ interface Ladder {
 export function ladderOf({ points, account = null }: RatingTimeline): Ladder {
   if (account === null) return { points, others: 0, unattributed: 0 };
   const shown = points.filter((point) => point.account === account);
-  const unattributed = points.filter((point) => (point.account ?? null) === null).length;
+  const unattributed = points.filter(({ account }) => account == null).length;
   return { points: shown, unattributed, others: points.length - shown.length - unattributed };
 }
 
 export function ladderNote(timeline: RatingTimeline, { others, unattributed }: Ladder): string | null {
-  if (timeline.account === null && timeline.points.some(({ account = null }) => account !== null))
+  if (timeline.account === null && timeline.points.some(({ account }) => account != null))
     return t('rating.ladder.unsure');
   if (others > 0 && unattributed > 0) return t('rating.ladder.both', { others, unknown: unattributed });
   if (others > 0) return t('rating.ladder.others', { others });

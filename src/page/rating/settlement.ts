@@ -1,5 +1,5 @@
 // When the ladder settles: once a week, for some hours.
-import { formatCountdown, HOUR, utcClock, weekdayName } from '../kit/formatters.ts';
+import { DAY, formatCountdown, HOUR, utcClock, weekdayName } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
 
 /** The ladder settles on Sundays and starts anew when that ends. */
@@ -15,18 +15,10 @@ interface SettlementWindow {
 
 /** The settlement that runs at an instant, or the next one. */
 export function settlementWindow(now: number): SettlementWindow {
-  const today = new Date(now);
-  const daysAhead = (7 + SETTLEMENT_DAY_UTC - today.getUTCDay()) % 7;
+  const daysAhead = (7 + SETTLEMENT_DAY_UTC - new Date(now).getUTCDay()) % 7;
   const length = (SETTLEMENT_END_HOUR_UTC - SETTLEMENT_START_HOUR_UTC) * HOUR;
-  const startIn = (days: number) =>
-    Date.UTC(
-      today.getUTCFullYear(),
-      today.getUTCMonth(),
-      today.getUTCDate() + days,
-      SETTLEMENT_START_HOUR_UTC,
-    );
-  const coming = startIn(daysAhead);
-  const start = coming + length > now ? coming : startIn(daysAhead + 7);
+  const coming = new Date(now).setUTCHours(SETTLEMENT_START_HOUR_UTC, 0, 0, 0) + daysAhead * DAY;
+  const start = coming + length > now ? coming : coming + 7 * DAY;
   return { start, end: start + length, active: start <= now };
 }
 
