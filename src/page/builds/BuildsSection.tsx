@@ -129,10 +129,11 @@ function BuildsTable({ report, open, onToggle }: BuildsTableProps) {
 
 const cardId = ({ unit }: Champion) => `build-card-${unit.templateId}`;
 
-interface CardToggleProps extends Pick<BuildsTableProps, 'onToggle'> {
+interface CardToggleProps {
   champion: Champion;
   gates: BuildsReport['gates'];
   shown: boolean;
+  onToggle(templateId: number): void;
 }
 
 function CardToggle({ champion, gates, shown, onToggle }: CardToggleProps) {

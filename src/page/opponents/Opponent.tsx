@@ -1,5 +1,5 @@
 // One opponent: the record against them, the player's notes, and every match.
-import { mark, type OpponentDetail } from '@orvane/shared';
+import { type MatchSummaryView, mark, type OpponentDetail } from '@orvane/shared';
 import type { ReactNode } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { formatList, formatRating, formatWhen, timeAgo } from '../kit/formatters.ts';
@@ -65,7 +65,7 @@ export function OpponentScreen({ pseudonym, onBack, onOpenMatch }: OpponentScree
       <Section title={t('opponents.opponent.notes')}>
         <OpponentNotes pseudonym={data.pseudonym} note={data.note} onSaved={reload} />
       </Section>
-      <Matches opponent={data} onOpenMatch={onOpenMatch} />
+      <Matches matches={data.history} onOpen={onOpenMatch} />
     </>
   );
 }
@@ -107,17 +107,19 @@ function Record({ opponent }: { opponent: OpponentDetail }) {
   );
 }
 
-function Matches({
-  opponent,
-  onOpenMatch,
-}: Pick<OpponentScreenProps, 'onOpenMatch'> & { opponent: OpponentDetail }) {
+interface MatchesProps {
+  matches: readonly MatchSummaryView[];
+  onOpen(matchId: string): void;
+}
+
+function Matches({ matches, onOpen }: MatchesProps) {
   const now = useNow();
   return (
     <Section title={t('opponents.opponent.matches')}>
       <ul className="opponent-matches">
-        {opponent.history.map((match) => (
+        {matches.map((match) => (
           <li key={match.matchId}>
-            <MemoHistoryRow match={match} now={now} onOpen={onOpenMatch} />
+            <MemoHistoryRow match={match} now={now} onOpen={onOpen} />
           </li>
         ))}
       </ul>

@@ -79,10 +79,11 @@ function GhostOpponents() {
   );
 }
 
-interface OpponentRowProps extends Pick<OpponentsScreenProps, 'onOpen'> {
+interface OpponentRowProps {
   opponent: OpponentSummary;
   /** How long ago, in words. */
   lastSeen: string;
+  onOpen(pseudonym: string): void;
 }
 
 const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProps) => {

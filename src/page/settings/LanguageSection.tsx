@@ -29,7 +29,7 @@ const LOCALE_LABELS: Record<Locale, string> = {
 const PREVIEW_NOTICE = 'settings.language.preview.notice';
 
 interface LanguageSectionProps {
-  settings: Pick<Settings, 'locale' | 'uiDrafts'>;
+  settings: Settings;
   catalog: CatalogInfo;
   onEdit(part: Partial<Settings>): void;
 }

@@ -50,9 +50,11 @@ export function SettingsScreen({ onSaved, children }: SettingsScreenProps) {
             {error === null ? (
               <Loading />
             ) : (
-              <Notice tone="error">{t('settings.loadFailed', { error })}</Notice>
+              <>
+                <Notice tone="error">{t('settings.loadFailed', { error })}</Notice>
+                {children}
+              </>
             )}
-            {error !== null && children}
           </div>
         </>
       ) : (

@@ -12,11 +12,7 @@ export function exportSentence(preview: SharePreview): string {
   return joinSentences([t('share.export.qualify', { n: qualifying }), ...sendsSentences(preview), leftOut]);
 }
 
-function sendsSentences({
-  qualifying,
-  newOrChanged: n,
-  unrecorded = 0,
-}: Pick<SharePreview, 'qualifying' | 'newOrChanged' | 'unrecorded'>): string[] {
+function sendsSentences({ qualifying, newOrChanged: n, unrecorded = 0 }: SharePreview): string[] {
   const sent = qualifying - n;
   if (n === 0) return [t('share.export.nothingNew', { n: qualifying })];
   if (unrecorded > 0)
@@ -30,7 +26,7 @@ function sendsSentences({
 }
 
 /** The first check that a match left out as invalid has failed, in English. */
-export function invalidError({ skipped }: Pick<SharePreview, 'skipped'>): string | null {
+export function invalidError({ skipped }: SharePreview): string | null {
   const error = skipped.find(({ reason }) => reason === 'invalid')?.error;
   return error === undefined ? null : textOf(error);
 }

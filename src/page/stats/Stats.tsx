@@ -145,9 +145,8 @@ function StatsTables({ report, side, onSide }: StatsTablesProps) {
 }
 
 /** These count both sides, so that another side leaves them as they are. */
-const DraftTables = memo(function DraftTables({
-  report: { bans, firstPick, rotation },
-}: Pick<StatsTablesProps, 'report'>) {
+const DraftTables = memo(function DraftTables({ report }: { report: StatsReport }) {
+  const { bans, firstPick, rotation } = report;
   return (
     <>
       <Section title={t('stats.section.bans')}>
