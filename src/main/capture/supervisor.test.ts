@@ -133,22 +133,24 @@ test('a run of a minute opens a new row of failures', async () => {
   expect(delays).toEqual([1, 2, 4, 8, 16, 1]);
 });
 
-test('a capture that moves goes on in a new child, also when the last adapter is gone', async () => {
+test('a capture that moves goes on at once in a new child, which is no failure', async () => {
   const system = { platform: 'linux' } as const;
   const { supervisor, children, delays, failAfter } = await faked({ SIGINT: 0 }, { system });
   const adapters: string[] = [];
   supervisor.on('started', ({ argv }) => adapters.push(argv[1]!));
-  for (let i = 0; i < 5; i += 1) await failAfter(0);
+  for (let i = 0; i < 4; i += 1) await failAfter(0);
+  // As when the last adapter is gone: the next child is waited for.
   children.at(-1)!.end(1);
   await vi.advanceTimersByTimeAsync(0);
   supervisor.moveTo('en1');
   await vi.advanceTimersByTimeAsync(0);
-  expect(adapters.slice(-2)).toEqual(['en0', 'en1']);
   supervisor.moveTo('en2');
-  await vi.advanceTimersByTimeAsync(1000);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(adapters.slice(-3)).toEqual(['en0', 'en1', 'en2']);
   expect(children.at(-2)!.signals).toEqual(['SIGINT']);
-  expect([adapters.at(-1), delays.at(-1)]).toEqual(['en2', 1]);
-  expect(supervisor.status()).toMatchObject({ state: 'running', interfaceId: 'en2' });
+  expect(supervisor.status()).toMatchObject({ state: 'running', interfaceId: 'en2', consecutiveFailures: 0 });
+  await failAfter(0);
+  expect(delays).toEqual([1, 2, 4, 8, 16, 1]);
 });
 
 test.each([

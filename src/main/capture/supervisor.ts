@@ -82,7 +82,6 @@ interface Ending {
 export class DumpcapSupervisor implements CaptureSupervisor {
   readonly #captureFilter: string;
   #spec: SupervisorSpec;
-  #argv: string[];
   readonly #restart: RestartPolicy;
   readonly #stopTimeouts: StopTimeouts;
   readonly #pidPath: string | null;
@@ -98,6 +97,8 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   #lastExit: ExitInfo | null = null;
   #failure: CaptureError | null = null;
   #pause: { until: number; end: () => void } | null = null;
+  /** Whether the running child is ended only to make room for one on another adapter. */
+  #isMoving = false;
   #stopped: Promise<StopResult> | null = null;
 
   /** Leaving the stream ends the capture. */
@@ -109,7 +110,6 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     const { dumpcapPath, interfaceId, logPath, captureFilter = CAPTURE_FILTER } = options;
     this.#spec = { dumpcapPath, interfaceId, logPath };
     this.#captureFilter = captureFilter;
-    this.#argv = dumpcapArgv(interfaceId, captureFilter);
     this.#restart = { ...DEFAULT_RESTART_POLICY, ...options.restart };
     this.#stopTimeouts = { ...DEFAULT_STOP_TIMEOUTS, ...options.stopTimeouts };
     this.#system = { ...defaultLeftoverEnv(), ...options.system };
@@ -124,7 +124,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       state: this.#state,
       pid: this.#live?.process.pid ?? null,
       ...this.#spec,
-      argv: [...this.#argv],
+      argv: this.#argv(),
       startedAt: this.#live && isoTime(this.#live.startedAtMs),
       bytes: this.#output.bytes,
       chunks: this.#output.chunks,
@@ -171,11 +171,11 @@ export class DumpcapSupervisor implements CaptureSupervisor {
 
   moveTo(interfaceId: string): void {
     this.#spec = { ...this.#spec, interfaceId };
-    this.#argv = dumpcapArgv(interfaceId, this.#captureFilter);
     this.#consecutiveFailures = 0;
     // Whichever there is: a child to replace, or a wait for the next one.
     this.#pause?.end();
-    if (this.#live && this.#state !== 'stopping') void this.#end(this.#live);
+    this.#isMoving = this.#live !== null;
+    if (this.#live) void this.#end(this.#live);
   }
 
   /** Starts the program again after every exit that nobody asked for, until it gives up. */
@@ -185,6 +185,12 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       if (this.#state === 'stopping' || this.#isOver()) {
         this.#listeners.emit('exited', { exit, expected: true, willRestart: false });
         return;
+      }
+      if (this.#isMoving) {
+        this.#isMoving = false;
+        this.#listeners.emit('exited', { exit, expected: true, willRestart: true });
+        if (this.#isOver()) return;
+        continue;
       }
       const { initialDelayMs, maxDelayMs, giveUpAfter, healthyRunMs } = this.#restart;
       this.#consecutiveFailures = exit.ranMs >= healthyRunMs ? 1 : this.#consecutiveFailures + 1;
@@ -295,7 +301,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       if (!restart) throw error;
     }
     try {
-      return this.#startProcess(dumpcapPath, this.#argv, {
+      return this.#startProcess(dumpcapPath, this.#argv(), {
         stdio: ['ignore', 'pipe', log],
         windowsHide: true,
       });
@@ -306,9 +312,13 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     }
   }
 
+  #argv(): string[] {
+    return dumpcapArgv(this.#spec.interfaceId, this.#captureFilter);
+  }
+
   /** As the log and the process list show it. */
   #command(): string {
-    return [this.#spec.dumpcapPath, ...this.#argv].join(' ');
+    return [this.#spec.dumpcapPath, ...this.#argv()].join(' ');
   }
 
   #noteRunning({ process, startedAtMs }: Child, restart: boolean): void {
@@ -319,7 +329,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       writeChildPid(this.#pidPath, record);
     }
     this.#output.add(process, this.#restarts + 1);
-    this.#listeners.emit('started', { pid, argv: [...this.#argv], attempt: this.#restarts + 1, restart });
+    this.#listeners.emit('started', { pid, argv: this.#argv(), attempt: this.#restarts + 1, restart });
   }
 
   #exitInfo(startedAtMs: number, { code = null, signal = null, failure }: Ending): ExitInfo {

@@ -179,7 +179,7 @@ export interface CaptureSupervisor {
   start(): Promise<void>;
   /** The output of all children, one after the other, for one consumer. Leaving it stops the capture. */
   bytes(): AsyncIterable<Uint8Array>;
-  /** Goes on with another adapter, in a new child. */
+  /** Goes on with another adapter, in a new child that starts at once. */
   moveTo(interfaceId: string): void;
   /** Every call answers what the first one did. It never fails. */
   stop(): Promise<StopResult>;

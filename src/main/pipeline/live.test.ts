@@ -578,39 +578,42 @@ test('trouble with the capture stays in front of a match that was not stored', a
   await vi.waitFor(() => expect(codeNow()).toBe('pipeline.not-stored'), PATIENCE_MS);
 });
 
-test('a capture follows the game to another adapter, unless one was named or still hears it', async () => {
-  let connected = 'eth0,wlan0';
-  const openOn = async (wanted: string | null) => {
-    const { capture, factory } = scripted({
-      listInterfaces: async () => parseInterfaceList('1. eth0\n2. wlan0'),
-      connectedAdapters: () => connected,
-      createProbe: () => async (adapter) => connected.startsWith(adapter.name),
-    });
-    let now = evening();
-    const at = openPipeline({ captureFactory: factory, now: () => (now += 1), silenceTimerMs: 20 });
-    expect(await at.pipeline.runLive(wanted)).toMatchObject({ state: 'capturing', interfaceId: 'eth0' });
-    return { at, capture };
-  };
-  const named = await openOn('eth0');
-  const { at, capture } = await openOn(null);
-  await using _ = named.at;
-  await using __ = at;
+test.each<[string, string | null, boolean | Error, string[]]>([
+  ['where the game is heard', null, true, ['tun0']],
+  ['that is silent', null, false, []],
+  ['that cannot be read', null, captureFailure('probe-failed', 'probe-failed'), []],
+  ['though the player has named one', 'eth0', true, []],
+])('the default route moves to an adapter %s', async (_, wanted, probed, movedTo) => {
+  let route = 'eth0';
+  let probes = 0;
+  const { capture, factory } = scripted({
+    listInterfaces: async () => parseInterfaceList('1. eth0\n2. tun0'),
+    defaultRouteHint: async () => route,
+    connectedAdapters: () => route,
+    createProbe: () => async (adapter) => {
+      if (adapter.name === 'eth0') return false;
+      probes += 1;
+      if (probed instanceof Error) throw probed;
+      return probed;
+    },
+  });
+  await using at = openPipeline({ captureFactory: factory, silenceTimerMs: 5 });
+  const { pipeline } = at;
+  const course = follow(pipeline);
+  expect(await pipeline.runLive(wanted)).toMatchObject({ state: 'capturing', interfaceId: 'eth0' });
+  await sleep(50);
+  expect(probes).toBe(0);
+  route = 'tun0';
+  if (wanted === null) await vi.waitFor(() => expect(probes).toBeGreaterThan(0), PATIENCE_MS);
+  await sleep(50);
+  expect(capture.movedTo).toEqual(movedTo);
+  expect(pipeline.status()).toMatchObject({ state: 'capturing', interfaceId: movedTo[0] ?? 'eth0' });
+  expect(course).toEqual(['starting', 'capturing']);
 
-  const packets = packetBlocks(sample);
-  let sent = 0;
-  capture.write(sample.subarray(0, packets[0]));
-  const game = setInterval(() => {
-    capture.write(sample.subarray(packets[sent], packets[sent + 1]));
-    sent += 1;
-  }, 1);
-  await vi.waitFor(() => expect(at.pipeline.status().heardAt).not.toBeNull(), PATIENCE_MS);
-  connected = 'wlan0';
-  await sleep(100);
-  expect(capture.movedTo).toEqual([]);
-  clearInterval(game);
-  await vi.waitFor(() => expect(capture.movedTo).toEqual(['wlan0']), PATIENCE_MS);
-  expect(at.pipeline.status()).toMatchObject({ state: 'capturing', interfaceId: 'wlan0' });
-  expect(named.capture.movedTo).toEqual([]);
+  // Its own adapter goes away: what is silent now may be heard later.
+  if (probed !== false) return;
+  capture.emit('restarting', { attempt: 1, delayMs: 1000, consecutiveFailures: 1, exit });
+  await vi.waitFor(() => expect(capture.movedTo).toEqual(['tun0']), PATIENCE_MS);
 });
 
 test('the clocks of a silent capture run on, two seconds behind', async () => {

@@ -5,7 +5,8 @@ import { errorMessage } from '@orvane/base';
 import { type CaptureStatus, type CodedMessage, coded } from '@orvane/shared';
 import { shownName } from '../capture/adapters.ts';
 import { captureCoded, describeExit } from '../capture/errors.ts';
-import type { CaptureFactory, CaptureSupervisor } from '../capture/types.ts';
+import { findDefaultRouteInterface } from '../capture/select.ts';
+import type { CaptureFactory, CaptureSupervisor, DumpcapInterface } from '../capture/types.ts';
 import { checkPreflight, chooseInterface, failureOf, StartError, unlessStopped } from './before-capture.ts';
 import type { PipelineContext } from './context.ts';
 import { PipelineRun } from './run.ts';
@@ -99,7 +100,7 @@ export class LiveControl {
     const interfaceName = shownName(adapter);
     status.set('capturing', { interfaceId, interfaceName, startedAt, lastError: status.ingestNotice });
     live.loop = this.#follow(run, supervisor);
-    if (wanted === null) void this.#followNetwork(live, supervisor, connected);
+    if (wanted === null) void this.#followGame(supervisor, signal, connected);
   }
 
   /** Decodes what the capture program writes until it ends or fails. Never fails itself. */
@@ -143,33 +144,40 @@ export class LiveControl {
       failure ??= failureOf(error);
     }
     await this.#context.changes.told;
+    this.#live?.stop.abort();
     this.#live = null;
     const lastError = failure ?? status.ingestNotice;
     status.set(failure === null ? 'idle' : 'failed', { ...NOT_CAPTURING, lastError });
   }
 
   /**
-   * Looks for the game anew once it falls silent after a change of the network: a cable, a dock or a VPN may have taken it
-   * to another adapter. Never fails.
+   * When the default route moves to another adapter, as with a cable, a dock or a VPN, the capture follows once the game is
+   * heard there, or its own adapter is gone: a VPN may leave the game out, or be switched off again. Never fails.
    */
-  async #followNetwork(live: LiveCapture, supervisor: CaptureSupervisor, chosenFor: string): Promise<void> {
+  async #followGame(supervisor: CaptureSupervisor, signal: AbortSignal, connected: string): Promise<void> {
     const { log, status } = this.#context;
     const { factory, silenceTimerMs } = this.#options;
-    const { signal } = live.stop;
     const { dumpcapPath } = supervisor.status();
-    while (silenceTimerMs !== null && this.#live === live) {
-      const { heardAtMs } = status;
+    const probe = factory.createProbe(dumpcapPath);
+    let route: DumpcapInterface | null = null;
+    while (silenceTimerMs !== null && !signal.aborted) {
       await sleep(silenceTimerMs, undefined, { ref: false });
       try {
-        const connected = factory.connectedAdapters();
-        if (connected === chosenFor || status.heardAtMs !== heardAtMs || this.#live !== live) continue;
-        chosenFor = connected;
-        const adapter = await unlessStopped(chooseInterface(factory, log, dumpcapPath, null, signal), signal);
-        if (this.#live !== live || adapter.name === status.current().interfaceId) continue;
-        supervisor.moveTo(adapter.name);
-        status.set(status.state, { interfaceId: adapter.name, interfaceName: shownName(adapter) });
+        const connectedNow = factory.connectedAdapters();
+        if (connectedNow !== connected) {
+          connected = connectedNow;
+          const adapters = await factory.listInterfaces(dumpcapPath);
+          route = findDefaultRouteInterface(adapters, await factory.defaultRouteHint());
+        }
+        if (route === null || route.name === status.current().interfaceId) continue;
+        const isHeard = await probe(route, signal);
+        if (signal.aborted || !(isHeard || status.state === 'restarting')) continue;
+        log('info', 'capture.moved', { to: route.name, isHeard });
+        supervisor.moveTo(route.name);
+        status.set(status.state, { interfaceId: route.name, interfaceName: shownName(route) });
       } catch (error) {
-        // The next change may bring an adapter.
+        // Nothing can be heard there: the next change of the network may bring another adapter.
+        route = null;
         log('info', 'capture.no-other-adapter', { error: errorMessage(error) });
       }
     }

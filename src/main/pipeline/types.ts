@@ -24,7 +24,7 @@ export interface PipelineOptions {
   session?: Partial<SessionOptions>;
   /** How much of an imported file is decoded at a time. */
   chunkBytes?: number;
-  /** How often a silent live capture's clock is moved on; null for never. */
+  /** How often a silent live capture's clock is moved on, and a change of the network looked for; null for never. */
   silenceTimerMs?: number | null;
   /** How close to now a packet's capture time must lie for the capture's clock to count as live. */
   liveClockToleranceMs?: number;
