@@ -45,12 +45,12 @@ export async function selectInterface(
   const winner = ordered[probes.findIndex(({ sawPacket }) => sawPacket)];
   if (winner) return result(winner, 'probe');
 
-  const byRoute = findDefaultRouteInterface(candidates, defaultRoute) !== null;
-  if (byRoute && !failures.has(first)) return result(first, 'default-route');
-  if (byRoute || failures.size === ordered.length) {
-    const others = byRoute ? 0 : ordered.length - 1;
-    throw selectionFailure(failures.get(first), others, result(null, 'probe-failed'));
-  }
+  const routed = findDefaultRouteInterface(candidates, defaultRoute);
+  if (routed && !failures.has(routed)) return result(routed, 'default-route');
+  const failed = result(null, 'probe-failed');
+  if (routed) throw selectionFailure(failures.get(routed), 0, failed);
+  if (failures.size === ordered.length)
+    throw selectionFailure(failures.get(first), ordered.length - 1, failed);
   return result(null, 'none');
 }
 
