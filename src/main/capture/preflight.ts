@@ -46,19 +46,17 @@ function defaultPreflightEnv(system: DiscoveryEnv): PreflightEnv {
   const groupOf = platform === 'darwin' ? ['-f', '%Sg'] : ['-c', '%G'];
   return {
     ...system,
-    accessible: (path) => answers(access(path, constants.R_OK | constants.W_OK)),
+    accessible: (path) =>
+      access(path, constants.R_OK | constants.W_OK).then(
+        () => true,
+        () => false,
+      ),
     fileExists: async (path) => (await stat(path).catch(() => null))?.isFile() ?? false,
     fileGroup: async (path) => (await printed(run, '/usr/bin/stat', [...groupOf, path])) || null,
     userGroups: async () =>
       (await printed(run, '/usr/bin/id', ['-Gn'])).split(/\s+/).filter((group) => group !== ''),
   };
 }
-
-const answers = (attempt: Promise<void>): Promise<boolean> =>
-  attempt.then(
-    () => true,
-    () => false,
-  );
 
 /** What a program prints, trimmed; nothing when it fails. */
 async function printed(run: CommandRunner, program: string, args: string[]): Promise<string> {

@@ -59,12 +59,11 @@ export async function checkPreflight(factory: CaptureFactory, log: Log): Promise
   const advice = preflightAdvice(report);
   if (dumpcap.path === null)
     throw new StartError('unavailable', advice[0] ?? coded('pipeline.dumpcap-not-found'));
-  // A check has failed then, so there is something to advise.
-  if (!ok)
-    throw new StartError(
-      'failed',
-      advice.reduceRight((rest, first) => both(first, rest)),
-    );
+  if (!ok) {
+    // A check has failed then, so there is something to advise. A message has room for two: the second holds the rest.
+    const words = advice.reduceRight((rest, first) => coded('pipeline.preflight-failed', { first, rest }));
+    throw new StartError('failed', words);
+  }
   return dumpcap.path;
 }
 
@@ -73,11 +72,6 @@ function preflightAdvice({ checks }: PreflightReport): CodedMessage[] {
   return checks.flatMap(({ message, advice }) =>
     message === null ? [] : [advice === null ? unworded(message) : adviceCoded(advice)],
   );
-}
-
-/** A message has room for two: of more, the second holds the rest. */
-function both(first: CodedMessage, rest: CodedMessage): CodedMessage {
-  return coded('pipeline.preflight-failed', { first, rest });
 }
 
 // ---- The adapter. ----

@@ -106,13 +106,13 @@ export const passed: PreflightReport = {
 
 export function scripted(replacements: Partial<CaptureFactory> = {}) {
   const capture = new ScriptedCapture();
-  const captures = [capture];
   const factory = createCaptureFactory({
     preflight: async () => passed,
     listInterfaces: async () => [adapter('eth0'), adapter('lo', 'loopback')],
     defaultRouteHint: async () => null,
     createProbe: () => async () => false,
-    createSupervisor: () => captures.pop() ?? new ScriptedCapture(),
+    // One that has ended is used up.
+    createSupervisor: () => (capture.stopped ? new ScriptedCapture() : capture),
     ...replacements,
   });
   return { capture, factory };
