@@ -13,7 +13,7 @@ import {
 } from '@orvane/shared';
 import { containingWeek } from '@orvane/store';
 import { ADAPTER_NAME } from '../settings/stored.ts';
-import { flag, gameId, oneOf, optional, orNull, type Reader, record, refuse, text, whole } from './fields.ts';
+import { flag, gameId, oneOf, orNull, partial, type Reader, record, refuse, text, whole } from './fields.ts';
 import { evidenceRetention, updateFeedUrl } from './settings-fields.ts';
 
 /** The arguments of a request: none, or one. */
@@ -68,21 +68,22 @@ const frameRetention: Reader<FrameRetention> = (value, name) => {
 };
 
 const eraseRequest: Reader<RequestOf<'cosmo.erase'>> = (value, name) => {
-  const request = record({
+  const { scope, ...details } = partial({
     scope: oneOf(['all', 'boss']),
-    raidGroup: optional(whole(POSITIVE_32_BITS)),
-    token: optional(text(/^[0-9a-f]{32}$/, '32 lower-case hexadecimal characters')),
+    raidGroup: whole(POSITIVE_32_BITS),
+    token: text(/^[0-9a-f]{32}$/, '32 lower-case hexadecimal characters'),
   })(value, name);
-  if (request.scope === 'boss' && request.raidGroup === undefined) refuse('raidGroup is missing');
-  if (request.scope === 'all' && request.raidGroup !== undefined) refuse('unexpected field "raidGroup"');
-  return request;
+  if (scope === undefined) refuse('scope is missing');
+  if (scope === 'boss' && details.raidGroup === undefined) refuse('raidGroup is missing');
+  if (scope === 'all' && details.raidGroup !== undefined) refuse('unexpected field "raidGroup"');
+  return { scope, ...details };
 };
 
 export const REQUEST_DECODERS: { readonly [C in Channel]: Decoder<C> } = {
   'app.info': none,
   'app.rendererReady': none,
   'locale.get': none,
-  'matches.list': noneOr(record({ limit: optional(whole(MATCHES_LIST_LIMIT)), before: optional(gameId) })),
+  'matches.list': noneOr(partial({ limit: whole(MATCHES_LIST_LIMIT), before: gameId })),
   'matches.get': one(record({ matchId: gameId })),
   'matches.battleLog': one(record({ matchId: gameId })),
   'matches.ratingTimeline': none,
@@ -93,10 +94,10 @@ export const REQUEST_DECODERS: { readonly [C in Channel]: Decoder<C> } = {
   'opponents.get': one(record({ pseudonym })),
   'opponents.setNote': one(record({ pseudonym, text: noteText, tags: noteTags })),
   'catalog.info': none,
-  'stats.get': noneOr(record({ weekOf: optional(orNull(weekStart)) })),
+  'stats.get': noneOr(partial({ weekOf: orNull(weekStart) })),
   'builds.get': none,
   'share.preview': none,
-  'share.export': noneOr(record({ everything: optional(flag) })),
+  'share.export': noneOr(partial({ everything: flag })),
   'share.log': none,
   'updater.status': none,
   'updater.check': none,
@@ -110,7 +111,7 @@ export const REQUEST_DECODERS: { readonly [C in Channel]: Decoder<C> } = {
   'capture.interfaces': none,
   // Any adapter of the list, also one with letters in its name that the settings do not take.
   'capture.start': noneOr(
-    record({ interfaceId: optional(text(/^[^\p{C}]{1,256}$/u, 'printable text of 1 to 256 characters')) }),
+    partial({ interfaceId: text(/^[^\p{C}]{1,256}$/u, 'printable text of 1 to 256 characters') }),
   ),
   'capture.stop': none,
   'capture.preflight': none,
@@ -119,30 +120,28 @@ export const REQUEST_DECODERS: { readonly [C in Channel]: Decoder<C> } = {
   'diagnostics.copy': none,
   'settings.get': none,
   'settings.set': one(
-    record({
-      evidenceRetention: optional(evidenceRetention),
-      launchCaptureOnStart: optional(flag),
-      interfaceOverride: optional(
-        orNull(text(ADAPTER_NAME, '1 to 256 printable characters without spaces, or null')),
-      ),
-      locale: optional(oneOf(LOCALES)),
-      updateFeedUrl: optional(orNull(updateFeedUrl)),
-      checkUpdatesOnLaunch: optional(flag),
-      checkCatalogOnLaunch: optional(flag),
-      shareMatches: optional(flag),
-      playRegion: optional(orNull(oneOf(PLAY_REGIONS))),
-      ageConfirmed: optional(flag),
-      uiDrafts: optional(flag),
+    partial({
+      evidenceRetention,
+      launchCaptureOnStart: flag,
+      interfaceOverride: orNull(text(ADAPTER_NAME, '1 to 256 printable characters without spaces, or null')),
+      locale: oneOf(LOCALES),
+      updateFeedUrl: orNull(updateFeedUrl),
+      checkUpdatesOnLaunch: flag,
+      checkCatalogOnLaunch: flag,
+      shareMatches: flag,
+      playRegion: orNull(oneOf(PLAY_REGIONS)),
+      ageConfirmed: flag,
+      uiDrafts: flag,
     } satisfies Record<keyof SettingsPatch, unknown>),
   ),
   'cosmo.bosses': none,
   'cosmo.attempts': noneOr(
-    record({
-      raidGroup: optional(whole(POSITIVE_32_BITS)),
-      exStage: optional(whole({ min: 0, max: 1000 })),
-      outcome: optional(oneOf(['cleared', 'turn-limit', 'wiped', 'gave-up', 'ended', 'unknown'])),
-      limit: optional(whole(MATCHES_LIST_LIMIT)),
-      before: optional(battleUid),
+    partial({
+      raidGroup: whole(POSITIVE_32_BITS),
+      exStage: whole({ min: 0, max: 1000 }),
+      outcome: oneOf(['cleared', 'turn-limit', 'wiped', 'gave-up', 'ended', 'unknown']),
+      limit: whole(MATCHES_LIST_LIMIT),
+      before: battleUid,
     }),
   ),
   'cosmo.attempt': one(record({ battleUid })),
@@ -150,11 +149,11 @@ export const REQUEST_DECODERS: { readonly [C in Channel]: Decoder<C> } = {
   'cosmo.health': none,
   'cosmo.settings.get': none,
   'cosmo.settings.set': one(
-    record({
-      sectionEnabled: optional(flag),
-      recording: optional(flag),
-      secureDelete: optional(flag),
-      retention: optional(frameRetention),
+    partial({
+      sectionEnabled: flag,
+      recording: flag,
+      secureDelete: flag,
+      retention: frameRetention,
     } satisfies Record<keyof CosmoSettingsPatch, unknown>),
   ),
   'cosmo.erase': one(eraseRequest),

@@ -1,45 +1,37 @@
 // Reads the fields of a request that came from outside: each reader answers a value of its type or refuses.
+import { isPlainObject } from '@orvane/base';
 import { IpcValidationError } from './invalid-request.ts';
 
 /** `name` is how the refusal calls the value. */
 export type Reader<T> = (value: unknown, name: string) => T;
 
 type Readers = Record<string, Reader<unknown>>;
-type OptionalKeys<R extends Readers> = {
-  [K in keyof R]: R[K] extends OptionalReader<unknown> ? K : never;
-}[keyof R];
-/** The object that these readers make, in which an optional field may be missing. */
-type Read<R extends Readers> = { [K in Exclude<keyof R, OptionalKeys<R>>]: ReturnType<R[K]> } & {
-  [K in OptionalKeys<R>]?: ReturnType<R[K]>;
-};
-
-interface OptionalReader<T> extends Reader<T> {
-  optional: true;
-}
+/** The object that these readers make. */
+type Read<R extends Readers> = { [K in keyof R]: ReturnType<R[K]> };
 
 export function refuse(detail: string): never {
   throw new IpcValidationError(detail);
 }
 
-/** A field that may be left out. One that is there must have its form, so null does not count as left out. */
-export function optional<T>(read: Reader<T>): OptionalReader<T> {
-  // The reader itself stays as it is: elsewhere, it may read a field that must be there.
-  return Object.assign((value: unknown, name: string) => read(value, name), { optional: true as const });
-}
-
 /** An object with these fields and no others. */
 export function record<R extends Readers>(readers: R): Reader<Read<R>> {
+  const read = partial(readers);
   return (value, name) => {
-    if (typeof value !== 'object' || value === null || Array.isArray(value))
-      refuse(`${name} must be an object`);
+    const fields = read(value, name);
+    const missing = Object.keys(readers).find((field) => !Object.hasOwn(fields, field));
+    return missing === undefined ? (fields as Read<R>) : refuse(`${missing} is missing`);
+  };
+}
+
+/** The same, but any may be left out. One that is there must have its form, so null does not count as left out. */
+export function partial<R extends Readers>(readers: R): Reader<Partial<Read<R>>> {
+  return (value, name) => {
+    if (!isPlainObject(value)) refuse(`${name} must be an object`);
     const unknown = Object.keys(value).find((field) => !Object.hasOwn(readers, field));
     if (unknown !== undefined) refuse(`unexpected field "${unknown}"`);
-    const fields = Object.entries(readers).flatMap(([field, read]) => {
-      if (Object.hasOwn(value, field))
-        return [[field, read((value as Record<string, unknown>)[field], field)]];
-      return 'optional' in read ? [] : refuse(`${field} is missing`);
-    });
-    return Object.fromEntries(fields);
+    const given = Object.entries(readers).filter(([field]) => Object.hasOwn(value, field));
+    const fields = given.map(([field, read]) => [field, read(value[field], field)]);
+    return Object.fromEntries(fields) as Partial<Read<R>>;
   };
 }
 
