@@ -11,7 +11,7 @@ import {
   sharingBlock,
 } from '@orvane/shared';
 import type { Store } from '@orvane/store';
-import type { AppWindow, MarkedWords, Question, Words } from '../shell/shell.ts';
+import type { AppWindow, Question, Words } from '../shell/shell.ts';
 import { confirmSharing } from './questions.ts';
 
 const TOPICS = ['network', 'sharing'] as const;
@@ -43,33 +43,35 @@ const REGION_LABELS: Readonly<Record<PlayRegion, Words>> = {
   other: ['Somewhere else · ', { lang: 'zh-TW', text: '其他地區' }],
 };
 
-const WHERE_SHARING_IS_OFFERED: readonly MarkedWords[] = [
-  {
-    lang: 'en',
-    text: 'Orvane offers to share matches only where the local privacy rules are met. Your answer stays on this computer.',
-  },
-  {
-    lang: 'zh-TW',
-    text: '你住在哪裡？Orvane 只在已符合當地隱私規定的地區提供對戰分享。你的回答只會留在這台電腦上。',
-  },
-  {
-    lang: 'zh-CN',
-    text: '你住在哪里？Orvane 只在已符合当地隐私规定的地区提供对局分享。你的回答只会留在这台电脑上。',
-  },
-  {
-    lang: 'ko',
-    text: '어디에 거주하시나요? Orvane는 현지 개인정보 보호 규정을 충족한 지역에서만 대전 공유를 제공합니다. 답변은 이 컴퓨터에만 저장됩니다.',
-  },
-  {
-    lang: 'ja',
-    text: 'お住まいはどちらですか？Orvaneは、各地のプライバシー規則に従える地域でのみマッチの共有を提供します。回答はこのPCにのみ保存されます。',
-  },
-];
-
 const REGION: Question = {
   title: APP_NAME,
   message: 'Where do you live?',
-  detail: WHERE_SHARING_IS_OFFERED.flatMap((words, at) => (at === 0 ? [words] : ['\n\n', words])),
+  detail: [
+    {
+      lang: 'en',
+      text: 'Orvane offers to share matches only where the local privacy rules are met. Your answer stays on this computer.',
+    },
+    '\n\n',
+    {
+      lang: 'zh-TW',
+      text: '你住在哪裡？Orvane 只在已符合當地隱私規定的地區提供對戰分享。你的回答只會留在這台電腦上。',
+    },
+    '\n\n',
+    {
+      lang: 'zh-CN',
+      text: '你住在哪里？Orvane 只在已符合当地隐私规定的地区提供对局分享。你的回答只会留在这台电脑上。',
+    },
+    '\n\n',
+    {
+      lang: 'ko',
+      text: '어디에 거주하시나요? Orvane는 현지 개인정보 보호 규정을 충족한 지역에서만 대전 공유를 제공합니다. 답변은 이 컴퓨터에만 저장됩니다.',
+    },
+    '\n\n',
+    {
+      lang: 'ja',
+      text: 'お住まいはどちらですか？Orvaneは、各地のプライバシー規則に従える地域でのみマッチの共有を提供します。回答はこのPCにのみ保存されます。',
+    },
+  ],
   buttons: PLAY_REGIONS.map((region) => REGION_LABELS[region]),
   // No region is more likely than another.
   default: CLOSED,

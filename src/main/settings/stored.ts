@@ -32,7 +32,7 @@ export const SETTINGS_KEYS = {
 /** Which words of the consent question a yes to sharing was given under. */
 const SHARE_WORDS = 'desktop.share_words';
 /** Raised whenever the words of the question say something new: a yes counts only for the words it was given to. */
-const SHARE_WORDS_VERSION = 2;
+const SHARE_WORDS_VERSION = '2';
 
 const DEFAULT_RETENTION: RetentionPolicy = { mode: 'keep-all', days: 90, count: 500 };
 
@@ -44,12 +44,6 @@ interface SettingsSurroundings {
   systemLanguages: readonly string[];
   /** Languages that the launch fixed: a saved one is ignored then. */
   launchLocale: LaunchLocale | null;
-}
-
-interface SharingChoice {
-  chosen: boolean;
-  /** The version of the words that the last yes was given to; null without one. */
-  words: string | null;
 }
 
 export class StoredSettings {
@@ -76,7 +70,7 @@ export class StoredSettings {
       updateFeedUrl: isFeedAddress(feed) ? feed : null,
       checkUpdatesOnLaunch: this.#flag('checkUpdatesOnLaunch'),
       checkCatalogOnLaunch: this.#flag('checkCatalogOnLaunch'),
-      shareMatches: isInEffect(this.#choice(), answers),
+      shareMatches: effectiveSharing(this.#isSharingChosen(), answers),
       ...answers,
       uiDrafts: this.#flag('uiDrafts'),
     };
@@ -85,14 +79,15 @@ export class StoredSettings {
   /** Whether sharing would be in effect after the patch. Saves nothing. */
   sharingAfter(patch: SettingsPatch): boolean {
     const answers = { ...this.#answers(), ...patch };
-    return isInEffect(this.#choiceAfter(patch, answers), answers);
+    return effectiveSharing(sharingChoiceAfter(this.#isSharingChosen(), patch, answers), answers);
   }
 
   /** Writes every field of the patch, or none. */
   save(patch: SettingsPatch): Settings {
     this.#store.driver.transaction(() => {
-      const { chosen, words } = this.#choiceAfter(patch, { ...this.#answers(), ...patch });
-      const fields: SettingsPatch = { ...patch, shareMatches: chosen };
+      const answers = { ...this.#answers(), ...patch };
+      const shareMatches = sharingChoiceAfter(this.#isSharingChosen(), patch, answers);
+      const fields: SettingsPatch = { ...patch, shareMatches };
       for (const [field, key] of Object.entries(SETTINGS_KEYS) as [keyof SettingsPatch, string][]) {
         const value = fields[field];
         if (value === undefined || (field === 'locale' && this.#surroundings.launchLocale !== null)) continue;
@@ -101,16 +96,16 @@ export class StoredSettings {
           typeof value === 'object' && value !== null ? JSON.stringify(value) : `${value ?? ''}`,
         );
       }
-      if (words !== null) this.#store.setSetting(SHARE_WORDS, words);
+      if (shareMatches) this.#store.setSetting(SHARE_WORDS, SHARE_WORDS_VERSION);
     });
     return this.read();
   }
 
-  #text(field: keyof typeof SETTINGS_KEYS): string | null {
+  #text(field: keyof SettingsPatch): string | null {
     return this.#store.getSetting(SETTINGS_KEYS[field]);
   }
 
-  #flag(field: keyof typeof SETTINGS_KEYS): boolean {
+  #flag(field: keyof SettingsPatch): boolean {
     return this.#text(field) === 'true';
   }
 
@@ -122,19 +117,10 @@ export class StoredSettings {
     };
   }
 
-  #choice(): SharingChoice {
-    return { chosen: this.#flag('shareMatches'), words: this.#store.getSetting(SHARE_WORDS) };
+  /** A yes to other words than today's is none. */
+  #isSharingChosen(): boolean {
+    return this.#flag('shareMatches') && this.#store.getSetting(SHARE_WORDS) === SHARE_WORDS_VERSION;
   }
-
-  #choiceAfter(patch: SettingsPatch, answers: SharingAnswers): SharingChoice {
-    const { chosen, words } = this.#choice();
-    const after = sharingChoiceAfter(chosen, patch, answers);
-    return { chosen: after, words: patch.shareMatches === true && after ? `${SHARE_WORDS_VERSION}` : words };
-  }
-}
-
-function isInEffect({ chosen, words }: SharingChoice, answers: SharingAnswers): boolean {
-  return words === `${SHARE_WORDS_VERSION}` && effectiveSharing(chosen, answers);
 }
 
 function readRetention(text: string | null): RetentionPolicy {
