@@ -37,19 +37,14 @@ export function createAnswer({ handlers, log, cosmoLog }: Dispatch): Answer {
     try {
       return await handlers[channel](REQUEST_DECODERS[channel](payload));
     } catch (error) {
-      const refusal = isCosmo(channel)
-        ? refuseCosmo(channel, error, cosmoLog)
-        : refuse(channel as IpcChannel, error, log);
+      const isCosmo = (COSMO_IPC_CHANNELS as readonly Channel[]).includes(channel);
+      const refusal = isCosmo ? refuseCosmo(channel, error, cosmoLog) : refuse(channel, error, log);
       throw new Error(IPC_ERROR_PREFIX + JSON.stringify(refusal), { cause: error });
     }
   };
 }
 
-function isCosmo(channel: Channel): channel is CosmoIpcChannel {
-  return (COSMO_IPC_CHANNELS as readonly Channel[]).includes(channel);
-}
-
-function refuse(channel: IpcChannel, error: unknown, log: Log): CodedMessage {
+function refuse(channel: Channel, error: unknown, log: Log): CodedMessage {
   const words = rejectionOf(channel, error);
   const { code } = words;
   const isMeant = error instanceof CodedError || error instanceof IpcValidationError;
@@ -74,7 +69,7 @@ function errorDetail(error: unknown): string {
  * Never in the failure's own words, which may name an attempt. But a full disk is called one: the player reads this
  * beside the button that erases all attempts, and shall not take them for broken.
  */
-function refuseCosmo(channel: CosmoIpcChannel, error: unknown, log: Log): CodedMessage {
+function refuseCosmo(channel: Channel, error: unknown, log: Log): CodedMessage {
   if (error instanceof IpcValidationError) {
     log('warn', 'cosmo.ipc-rejected', { channel, code: 'invalid-request' });
     return coded('error.invalid-request', { channel, detail: error.detail });
