@@ -60,7 +60,7 @@ function dataProblem({ sources }: GameData): CodedMessage | null {
 
 type Outcome = Pick<CatalogPackStatus, 'state' | 'message'> & Partial<Pick<CatalogPackStatus, 'installed'>>;
 
-class PackController extends PublishedStatus<'catalogPack:status'> implements CatalogPackController {
+class PackController extends PublishedStatus<CatalogPackStatus> implements CatalogPackController {
   readonly #options: PackControllerOptions;
   readonly #disposed = new AbortController();
   #running: Promise<CatalogPackStatus> | null = null;

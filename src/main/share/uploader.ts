@@ -37,7 +37,7 @@ const LAUNCH_DELAY_MS = 60_000;
 const AFTER_MATCH_DELAY_MS = 5 * 60_000;
 const SHARING_ON_DELAY_MS = 5_000;
 
-export class Uploader extends PublishedStatus<'upload:status'> implements UploadController {
+export class Uploader extends PublishedStatus<UploadStatus> implements UploadController {
   readonly #options: UploaderOptions;
   readonly #context: RunContext;
   #running: { ended: Promise<UploadStatus>; cancel: AbortController } | null = null;

@@ -1,8 +1,8 @@
 // What the main process needs of a desktop shell, and nothing about how one is made.
 import type { AnswerOf, Channel, EventContract, EventName } from '@orvane/shared';
-import type { MarkedWords, Question, Words } from '../../window/window-calls.ts';
+import type { Question, Words } from '../../window/window-calls.ts';
 
-export type { MarkedWords, Question, Words };
+export type { Question, Words };
 
 export interface Shell {
   /** The folder in which this user's applications keep their data; an application adds its name. */

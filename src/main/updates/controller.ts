@@ -41,7 +41,7 @@ interface Offer {
   release: LatestRelease;
 }
 
-class Updater extends PublishedStatus<'updater:status'> implements UpdaterController {
+class Updater extends PublishedStatus<UpdaterStatus> implements UpdaterController {
   readonly #options: UpdaterOptions;
   #offer: Offer | null = null;
   #installer: { path: string; version: string } | null = null;
