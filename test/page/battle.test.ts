@@ -98,11 +98,8 @@ function expectedSummary(log: BattleLogView): string[][] {
   const name = (unitId: number) => log.units.find((unit) => unit.unitId === unitId)!.name!;
   return (['self', 'opponent'] as SideName[]).flatMap((side) => {
     const { damage, taken, healing, kills, unitsDown } = log.summary[side];
-    const breakSkill = log.summary.breakSkills[side];
-    const who =
-      log.selfTeam === null ? { self: 'Ateam', opponent: 'Bteam' } : { self: 'You', opponent: 'Opponent' };
     const head = [
-      who[side],
+      side === 'self' ? 'You' : 'Opponent',
       `${figure(damage)} dealt`,
       `${figure(taken)} taken`,
       healing > 0 && `${figure(healing)} healed`,
@@ -124,23 +121,18 @@ function expectedSummary(log: BattleLogView): string[][] {
           biggestHit === null ? '–' : `${figure(biggestHit.damage)} on ${name(biggestHit.targetUnitId)}`,
         ];
       });
-    const uses = breakSkill?.uses ?? 0;
-    const lastRow = breakSkill && [
-      `${log.breakSkills[side]?.name} Break Skill`,
-      ...(uses === 0
-        ? ['not used']
-        : [
-            orDash(breakSkill.damage),
-            '–',
-            orDash(breakSkill.healing),
-            orDash(breakSkill.kills),
-            `${uses} ${uses === 1 ? 'use' : 'uses'}`,
-            '–',
-            '–',
-          ]),
-    ];
-    return [[head.filter(Boolean).join(' · ')], ...units, ...(lastRow ? [lastRow] : [])];
+    return [[head.filter(Boolean).join(' · ')], ...units, ...breakSkillRows(log, side)];
   });
+}
+
+function breakSkillRows(log: BattleLogView, side: SideName): string[][] {
+  const used = log.summary.breakSkills[side];
+  if (used === null) return [];
+  const head = `${log.breakSkills[side]!.name} Break Skill`;
+  const { uses, damage, healing, kills } = used;
+  if (uses === 0) return [[head, 'not used']];
+  const count = `${uses} ${uses === 1 ? 'use' : 'uses'}`;
+  return [[head, orDash(damage), '–', orDash(healing), orDash(kills), count, '–', '–']];
 }
 
 const share = (part: number, whole: number) => `${figure(part)} of ${figure(whole)}`;

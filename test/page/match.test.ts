@@ -118,10 +118,8 @@ function whatWasPlayed(match: PlayedMatch) {
   const foeTeam = selfTeam === 'Ateam' ? 'Bteam' : 'Ateam';
   const [own, foe] = [sides[selfTeam], sides[foeTeam]];
   const change = ratingAfter - ratingBefore;
-  const [first, second] = [
-    [1, 4, 5, 8, 9],
-    [2, 3, 6, 7, 10],
-  ] as const;
+  const first = [1, 4, 5, 8, 9];
+  const second = [2, 3, 6, 7, 10];
   return {
     verdict: winner === selfTeam ? 'Victory' : 'Defeat',
     change: change < 0 ? `−${-change}` : `+${change}`,
