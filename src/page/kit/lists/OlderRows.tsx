@@ -3,9 +3,9 @@ import { Button } from '../controls.tsx';
 import { Notice } from '../layout.tsx';
 import { t } from '../messages.tsx';
 import { goToNewRows } from './new-rows.ts';
-import type { OlderRows as Older } from './paged-rows.ts';
+import type { OlderRowsState } from './paged-rows.ts';
 
-interface OlderRowsProps extends Older {
+interface OlderRowsProps extends OlderRowsState {
   label: string;
   failed(error: string): string;
 }

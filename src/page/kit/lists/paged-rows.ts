@@ -25,12 +25,12 @@ interface PagedRows<Row, Page> {
   first: AsyncState<FirstLoad<Page>>;
   rows: Row[];
   /** Older rows; null when there are none. */
-  older: OlderRows | null;
+  older: OlderRowsState | null;
   /** Fetches the rows again, as many as are shown. */
   refresh(): void;
 }
 
-export interface OlderRows {
+export interface OlderRowsState {
   loading: boolean;
   error: string | null;
   /** Null while it cannot be asked for. */

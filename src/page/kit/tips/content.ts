@@ -39,7 +39,7 @@ export interface ShownTip {
   tone: TipTone | null;
 }
 
-const TONES: readonly string[] = ['buff', 'debuff', 'unknown'] satisfies TipTone[];
+const TONES: readonly TipTone[] = ['buff', 'debuff', 'unknown'];
 
 function textsAmong(list: readonly (string | false | null | undefined)[]): string[] {
   return list.filter((one): one is string => typeof one === 'string' && one !== '');
@@ -88,12 +88,11 @@ export function readTip(get: (attribute: string) => string | null): ShownTip | n
   const title = get('data-tip-title');
   const meta = textsAmong((get('data-tip-meta') ?? '').split('\n'));
   if (!body && !title && meta.length === 0) return null;
-  const tone = get('data-tip-tone');
   return {
     title: title || null,
     meta,
     body: body || null,
-    tone: tone !== null && TONES.includes(tone) ? (tone as TipTone) : null,
+    tone: TONES.find((tone) => tone === get('data-tip-tone')) ?? null,
   };
 }
 

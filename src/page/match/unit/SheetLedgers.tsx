@@ -9,7 +9,7 @@ import { ledgerLabel, ledgerNote, statParam } from './sheet-words.ts';
 import './SheetLedgers.css';
 
 type Ledgers = NonNullable<UnitSheet['ledgers']>;
-const STATS = ['atk', 'hp', 'def'] as const satisfies (keyof Ledgers)[];
+const STATS: readonly (keyof Ledgers)[] = ['atk', 'hp', 'def'];
 
 export function SheetLedgers({ ledgers }: { ledgers: Ledgers }) {
   return (

@@ -4,7 +4,7 @@ import { formatInteger } from '../../kit/formatters.ts';
 import { unitLabel } from '../../kit/labels.ts';
 import { t } from '../../kit/messages.tsx';
 import { gameText, term } from '../../kit/terms.ts';
-import { Plate } from '../../kit/units.tsx';
+import { Plate, unitNameProps } from '../../kit/units.tsx';
 import { ElementClassMark, SigilBadge, StarRow, Trait } from './marks.tsx';
 import { SkillTiles } from './SkillTiles.tsx';
 import './UnitFace.css';
@@ -19,7 +19,7 @@ export function UnitFace({ unit }: { unit: UnitDetail }) {
       </Plate>
       <div className="unit-face__words">
         <h4 className="unit-face__name" data-removed={bannedInDraft || undefined}>
-          <span className="side" {...(name !== null && gameText())}>
+          <span className="side" {...unitNameProps(unit)}>
             {unitLabel(unit)}
           </span>
           {title !== null && (
