@@ -1,5 +1,5 @@
 // The start screen: the stored ranked matches, newest first, and the import of a capture file.
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
 import { OlderRows } from '../kit/lists/OlderRows.tsx';
@@ -37,10 +37,9 @@ export function HistoryScreen(props: HistoryScreenProps) {
   const now = useNow();
   const list = useRef<HTMLDivElement>(null);
   const hasData = first.data !== null;
-  const tellFirstData = useEffectEvent(onFirstData);
   useEffect(() => {
-    if (hasData) tellFirstData();
-  }, [hasData]);
+    if (hasData) onFirstData();
+  }, [hasData, onFirstData]);
 
   const { running, notice, start } = captureImport;
   const isEmpty = hasData && rows.length === 0;
