@@ -1,6 +1,7 @@
 // Keeps the capture program running on one adapter: restarts it, gives up on it, and stops it.
 
 import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { closeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { pid as ownPid } from 'node:process';
@@ -266,7 +267,6 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     const process = this.#launch(restart, startedAtMs);
     this.#output.hold(process);
     const exited = Promise.withResolvers<ExitInfo>();
-    const running = Promise.withResolvers<void>();
     const child = { process, startedAtMs, exit: exited.promise };
     this.#live = child;
     const end = (ending: Ending) => {
@@ -275,18 +275,16 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       exited.resolve(this.#exitInfo(startedAtMs, ending));
     };
     process.once('exit', (code, signal) => end({ code, signal }));
-    process.once('spawn', () => {
-      this.#noteRunning(child, restart);
-      running.resolve();
-    });
     // Of a running child it only says that a signal could not be sent.
-    process.on('error', (error) => running.reject(unstartable(error)));
+    process.on('error', () => {});
     try {
-      await running.promise;
-    } catch (failure) {
-      end({ failure: failure as CaptureError });
+      await once(process, 'spawn');
+    } catch (error) {
+      const failure = unstartable(error);
+      end({ failure });
       throw failure;
     }
+    this.#noteRunning(child, restart);
     return child;
   }
 

@@ -133,13 +133,17 @@ export interface LeftoverResult {
 export type SupervisorState =
   'idle' | 'starting' | 'running' | 'restarting' | 'stopping' | 'stopped' | 'failed';
 
-export interface SupervisorStatus {
+export interface SupervisorSpec {
+  dumpcapPath: string;
+  /** The adapter's name in the listing. */
+  interfaceId: string;
+  logPath: string;
+}
+
+export interface SupervisorStatus extends SupervisorSpec {
   state: SupervisorState;
   pid: number | null;
-  dumpcapPath: string;
-  interfaceId: string;
   argv: string[];
-  logPath: string;
   startedAt: string | null;
   /** Bytes and chunks handed over. */
   bytes: number;
@@ -186,13 +190,6 @@ export interface CaptureSupervisor {
   status(): SupervisorStatus;
   /** Adds a listener and returns what removes it. */
   on<Event extends keyof SupervisorEvents>(event: Event, listener: SupervisorListener<Event>): () => void;
-}
-
-export interface SupervisorSpec {
-  dumpcapPath: string;
-  /** The adapter's name in the listing. */
-  interfaceId: string;
-  logPath: string;
 }
 
 /** Everything the main process does with the capture program. */
