@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import type { EvidenceSliceWrite, SessionMatch } from '@orvane/engine';
+import type { SessionMatch } from '@orvane/engine';
 import type { IngestResult } from '@orvane/store';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { EvidenceFolder } from './evidence-folder.ts';
@@ -16,10 +16,15 @@ beforeEach(() => {
 });
 afterEach(() => at[Symbol.asyncDispose]());
 
-const write = (matchId: string | null, text: string) => {
-  const slice = { matchKey: 'match-1', matchId, bytes: Buffer.from(text), packets: 1, interfaces: [] };
-  return folder.write({ ...slice, missingPackets: 0 } satisfies EvidenceSliceWrite);
-};
+const write = (matchId: string | null, text: string) =>
+  folder.write({
+    matchKey: 'match-1',
+    matchId,
+    bytes: Buffer.from(text),
+    packets: 1,
+    missingPackets: 0,
+    interfaces: [],
+  });
 const tidy = (path: string | null, status: IngestResult['status'], previous: string | null = null) =>
   folder.tidy({ evidence: { path } } as SessionMatch, { status } as IngestResult, previous);
 const files = () => readdirSync(join(at.dataDir, 'evidence')).sort();

@@ -1,5 +1,4 @@
 // A capture program that writes what a test says, in place of the real one.
-import { EventEmitter } from 'node:events';
 import { createCaptureFactory } from '../capture/factory.ts';
 import type {
   CaptureFactory,
@@ -7,8 +6,11 @@ import type {
   DumpcapInterface,
   ExitInfo,
   PreflightReport,
+  SupervisorEvents,
+  SupervisorListener,
   SupervisorStatus,
 } from '../capture/types.ts';
+import { Listeners } from '../contracts/listeners.ts';
 
 export const exit: ExitInfo = {
   code: 1,
@@ -20,12 +22,12 @@ export const exit: ExitInfo = {
   stderrTail: 'You may not capture on eth0.',
 };
 
-/** A capture program that writes what the test says. */
-export class ScriptedCapture extends EventEmitter implements CaptureSupervisor {
+export class ScriptedCapture implements CaptureSupervisor {
   deliveringGeneration = 0;
   restarts = 0;
   stopped = false;
   readonly movedTo: string[] = [];
+  readonly #listeners = new Listeners<SupervisorEvents>(() => {});
   readonly #chunks: [number, Uint8Array][] = [];
   #failure: Error | null = null;
   #wake = () => {};
@@ -79,9 +81,12 @@ export class ScriptedCapture extends EventEmitter implements CaptureSupervisor {
     return { restarts: this.restarts } as SupervisorStatus;
   }
 
-  override on(event: string, listener: (payload: never) => void): never {
-    super.on(event, listener as () => void);
-    return undefined as never;
+  on<Event extends keyof SupervisorEvents>(event: Event, listener: SupervisorListener<Event>) {
+    return this.#listeners.on(event, listener);
+  }
+
+  emit<Event extends keyof SupervisorEvents>(event: Event, payload: SupervisorEvents[Event]): void {
+    this.#listeners.emit(event, payload);
   }
 }
 
