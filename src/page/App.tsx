@@ -106,7 +106,7 @@ function Inside({ cosmoSection }: AppProps) {
         <ScreenFailure
           error={error}
           retry={retry}
-          onBack={view.screen === 'match' || view.screen === 'opponent' ? ways.back : null}
+          onBack={backFrom(view) === view ? null : ways.back}
           onDiagnostics={view.screen === 'diagnostics' ? null : () => ways.navigate('diagnostics')}
         />
       )}

@@ -7,7 +7,7 @@ import { BossesScreen } from './cosmo/Bosses.tsx';
 import { CosmoSettingsSection } from './cosmo/CosmoSettings.tsx';
 import { DiagnosticsScreen } from './diagnostics/Diagnostics.tsx';
 import { CosmoBoundary } from './kit/boundaries.tsx';
-import type { RailScreen } from './kit/Rail.tsx';
+import type { RailScreen } from './kit/rail-screens.ts';
 import { MatchScreen } from './match/MatchScreen.tsx';
 import { RatingScreen } from './rating/Rating.tsx';
 import { SettingsScreen } from './settings/Settings.tsx';

@@ -1,8 +1,6 @@
 // What the window shows: one value, replaced whole whenever the player goes somewhere else.
-import type { RailScreen } from './kit/Rail.tsx';
+import { COSMO_SCREENS, type RailScreen } from './kit/rail-screens.ts';
 
-/** The Cosmo Gate's screens of the rail. */
-const COSMO_SCREENS = ['cosmo-bosses', 'cosmo-attempts'] as const;
 type CosmoScreen = (typeof COSMO_SCREENS)[number];
 
 export type View =

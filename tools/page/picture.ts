@@ -7,13 +7,13 @@ import { launchLocale } from '../../src/main/contracts/locale.ts';
 import { galleryFiles } from './gallery/files.ts';
 import { type OpenedPage, openPage, startBrowser } from './opened-page.ts';
 import { type SampleAnswers, sampleAnswers } from './sample-answers.ts';
-import { goToScreen, SOON } from './ways.ts';
+import { DETAILS, goToScreen, SOON } from './ways.ts';
 
 const HELP = `node tools/run.mjs picture [options] [steps]
 
   --out=FILE          where to save it (picture.png); with more than one width, theme or language
                       the name gets them as an ending
-  --screen=NAME       a screen of the rail, or: match, battle, opponent, cosmo-attempt (history)
+  --screen=NAME       a screen of the rail, or: ${Object.keys(DETAILS).join(', ')} (history)
   --width=1280,960    one picture for each (1280)
   --height=860        of the window (860)
   --theme=dark,light  one picture for each (dark)

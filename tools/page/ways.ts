@@ -1,11 +1,12 @@
 // The way to every screen of the page, as a player goes it.
 import { FIRST_ROW } from '@orvane/shared';
+import { GROUPS } from '../../src/page/kit/rail-screens.ts';
 import type { OpenedPage } from './opened-page.ts';
 
 export const BATTLE_TAB = '[role="tab"][id$="-tab-battle"]';
 
 /** Screens that are not in the rail: where the way to them begins, and what to click from there. */
-const DETAILS: Readonly<Record<string, { from: string; clicks: readonly string[] }>> = {
+export const DETAILS: Readonly<Record<string, { from: string; clicks: readonly string[] }>> = {
   match: { from: 'history', clicks: [FIRST_ROW] },
   battle: { from: 'history', clicks: [FIRST_ROW, BATTLE_TAB] },
   opponent: { from: 'opponents', clicks: [FIRST_ROW] },
@@ -13,16 +14,7 @@ const DETAILS: Readonly<Record<string, { from: string; clicks: readonly string[]
 };
 
 export const SCREENS: readonly string[] = [
-  'history',
-  'stats',
-  'rating',
-  'opponents',
-  'share',
-  'cosmo-bosses',
-  'cosmo-attempts',
-  'capture',
-  'diagnostics',
-  'settings',
+  ...GROUPS.flatMap(({ screens }) => screens),
   ...Object.keys(DETAILS),
 ];
 

@@ -9,17 +9,11 @@ import {
 } from '@orvane/shared';
 import { captureStateLabel, lastHeardText, type ShownCaptureState, shownCaptureState } from './labels.ts';
 import { t } from './messages.tsx';
+import { GROUPS, type RailScreen } from './rail-screens.ts';
 import { term } from './terms.ts';
 import './Rail.css';
 
-const GROUPS = [
-  { group: 'ranked', screens: ['history', 'stats', 'rating', 'opponents', 'share'] },
-  { group: 'cosmo', screens: ['cosmo-bosses', 'cosmo-attempts'] },
-  { group: 'app', screens: ['capture', 'diagnostics', 'settings'] },
-] as const;
-
 type RailGroup = (typeof GROUPS)[number]['group'];
-export type RailScreen = (typeof GROUPS)[number]['screens'][number];
 
 interface RailProps {
   /** The screen to mark as the one shown. */
