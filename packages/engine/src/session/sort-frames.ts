@@ -18,27 +18,25 @@ export interface LeftOut {
 
 export function leftOut(session: SessionState, match: TrackedMatch): LeftOut {
   const { claimer } = session.settings;
-  const left: LeftOut = {
-    claimed: match.frames.filter((att) => isClaimed(claimer, att)),
-    kept: [],
-    reconnect: [],
-    stray: [],
-  };
-  const isForeignBattle = (att: Attributed) =>
-    BATTLE_ACTION_IDS.has(att.frame.packetId) &&
-    !att.outsideRanked &&
-    att.connKey !== match.connKey &&
-    !isClaimed(claimer, att);
-  const strayBattles = match.lobby.filter((att) => isForeignBattle(att) && !duringBattle(match, att.frame));
-  const strays = new Set(strayBattles.map((att) => att.connKey));
+  const claimed = match.frames.filter((att) => isClaimed(claimer, att));
+  const kept: Attributed[] = [];
+  const others: Attributed[] = [];
   for (const att of match.lobby) {
     if (att === match.end) continue;
-    if (isClaimed(claimer, att)) left.claimed.push(att);
-    else if (att.frame.packetId === PID_BATTLE_END_NOT || att.outsideRanked) left.kept.push(att);
-    else if (strays.has(att.connKey)) left.stray.push(att);
-    else if (isForeignBattle(att)) left.reconnect.push(att);
+    if (isClaimed(claimer, att)) claimed.push(att);
+    else if (att.frame.packetId === PID_BATTLE_END_NOT || att.outsideRanked) kept.push(att);
+    else others.push(att);
   }
-  return left;
+  const battles = others.filter(
+    (att) => BATTLE_ACTION_IDS.has(att.frame.packetId) && att.connKey !== match.connKey,
+  );
+  const strays = new Set(battles.filter((att) => !duringBattle(match, att.frame)).map((att) => att.connKey));
+  return {
+    claimed,
+    kept,
+    reconnect: battles.filter((att) => !strays.has(att.connKey)),
+    stray: others.filter((att) => strays.has(att.connKey)),
+  };
 }
 
 function duringBattle(match: TrackedMatch, { interfaceId, arrivalTicks }: FrameEvent): boolean {
