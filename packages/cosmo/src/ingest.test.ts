@@ -1,5 +1,5 @@
 // What becomes of a second copy of an attempt.
-import type { HeldFrame, PveAttempt } from '@orvane/engine';
+import type { PveAttempt } from '@orvane/engine';
 import { openDriver } from '@orvane/store';
 import { expect, test } from 'vitest';
 import { playAttempts, recordAttempts } from '../../../tools/traffic/attempts.ts';
@@ -31,11 +31,8 @@ const [endOnly] = recordAttempts(seenPart((at) => at >= middle)).attempts as [Pv
 
 /** A copy that kept so many frames. */
 function copy(frames: number, changes: Partial<PveAttempt> = {}): PveAttempt {
-  const kept = Array.from({ length: frames }, (_, ordinal): HeldFrame => {
-    return { ...whole.frames[ordinal]!, ordinal };
-  });
   // Copies that kept different frames differ in what they tell, too.
-  return { ...whole, frames: kept, otherIds: { 699: frames }, ...changes };
+  return { ...whole, frames: whole.frames.slice(0, frames), otherIds: { 699: frames }, ...changes };
 }
 
 const gap: Partial<PveAttempt> = { warnings: ['capture-gap'] };
