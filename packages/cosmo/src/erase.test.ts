@@ -25,9 +25,11 @@ const { attempts, infos, orphans } = recordAttempts(
     { raidGroup: 10544, finish: 'refused' },
   ]),
 );
-const erasedBodies = attempts
+/** How the boss's frames begin: the rest may lie on other pages, and the few bytes of a short one occur anywhere. */
+const erasedStarts = attempts
   .filter(({ raidGroup }) => raidGroup === 10543)
-  .flatMap(({ frames }) => frames.map(({ body }) => body).filter(({ length }) => length > 60));
+  .flatMap(({ frames }) => frames.map(({ body }) => body.subarray(0, 50)))
+  .filter(({ length }) => length === 50);
 
 /** The files that still hold a frame of the boss. */
 function traces(folder: string): string[] {
@@ -36,7 +38,7 @@ function traces(folder: string): string[] {
     .map((file) => join(file.parentPath, file.name))
     .filter((path) => {
       const bytes = readFileSync(path);
-      return erasedBodies.some((body) => bytes.includes(body.subarray(0, 50)));
+      return erasedStarts.some((start) => bytes.includes(start));
     });
 }
 
