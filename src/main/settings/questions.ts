@@ -3,6 +3,21 @@ import { APP_NAME, SHARE_ACCEPT_LABEL, SHARE_CONSENT } from '@orvane/shared';
 import type { AppWindow, Question } from '../shell/shell.ts';
 import { type UpdateQuestion, updateQuestionText } from '../words/words.ts';
 
+const { en, zhTW } = SHARE_CONSENT;
+
+const SHARING: Question = {
+  title: APP_NAME,
+  message: [{ lang: 'en', text: en.message }, ' / ', { lang: 'zh-TW', text: zhTW.message }],
+  detail: [
+    { lang: 'en', text: en.paragraphs.join('\n\n') },
+    '\n\n——\n\n',
+    { lang: 'zh-TW', text: zhTW.paragraphs.join('\n\n') },
+  ],
+  buttons: [SHARE_ACCEPT_LABEL, "Don't share · 不分享"],
+  default: 1,
+  cancel: 1,
+};
+
 /** True only when the player chose the button that agrees. */
 export async function confirmUpdateStep(
   window: Pick<AppWindow, 'ask'>,
@@ -13,21 +28,5 @@ export async function confirmUpdateStep(
 }
 
 export async function confirmSharing(window: Pick<AppWindow, 'ask'>): Promise<boolean> {
-  return (await window.ask(sharingQuestion())) === 0;
-}
-
-function sharingQuestion(): Question {
-  const { en, zhTW } = SHARE_CONSENT;
-  return {
-    title: APP_NAME,
-    message: [{ lang: 'en', text: en.message }, ' / ', { lang: 'zh-TW', text: zhTW.message }],
-    detail: [
-      { lang: 'en', text: en.paragraphs.join('\n\n') },
-      '\n\n——\n\n',
-      { lang: 'zh-TW', text: zhTW.paragraphs.join('\n\n') },
-    ],
-    buttons: [SHARE_ACCEPT_LABEL, "Don't share · 不分享"],
-    default: 1,
-    cancel: 1,
-  };
+  return (await window.ask(SHARING)) === 0;
 }

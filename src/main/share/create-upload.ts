@@ -11,7 +11,7 @@ import { Uploader } from './uploader.ts';
 /** Names that lead nowhere: a build that has one for its intake service has none. */
 const RESERVED_HOST = /\.(?:example|invalid|test)$/;
 
-interface UploadHost {
+export interface UploadHost {
   launch: Pick<LaunchOptions, 'captureAllowed' | 'allowUpload' | 'intake'>;
   packaged: boolean;
   source: Pick<DataSource, 'kind' | 'getSettings' | 'subscribe'>;

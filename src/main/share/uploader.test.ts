@@ -20,7 +20,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { memoryStore } from '../../../packages/store/src/test-matches.ts';
 import { windowsCannot } from '../../../test/this-computer.ts';
 import { type Fault, type Intake, startIntake } from '../../../tools/intake/service.ts';
-import { uploadUnavailableReason } from './create-upload.ts';
+import { type UploadHost, uploadUnavailableReason } from './create-upload.ts';
 import { openUploader, storeMatches } from './test-uploads.ts';
 import type { UploaderOptions } from './uploader.ts';
 
@@ -465,9 +465,7 @@ test('an upload that waited for a week is made anew', async () => {
 
 test('a run without uploads says why', () => {
   const launch = { captureAllowed: true, allowUpload: false, intake: null };
-  const host = { packaged: false, launch, source: { kind: 'pipeline' } } as Parameters<
-    typeof uploadUnavailableReason
-  >[0];
+  const host = { packaged: false, launch, source: { kind: 'pipeline' } } as UploadHost;
   const code = (changes: object) => uploadUnavailableReason({ ...host, ...changes })?.code;
   const smoke = { launch: { ...launch, captureAllowed: false } };
   expect(code({ ...smoke, source: { kind: 'fixture' } })).toBe('upload.unavailable.fixture');
