@@ -1,7 +1,7 @@
 // One TCP connection of the client as a capture sees it: handshake, segments, acknowledgements and farewell, with the
 // faults that were asked for.
 import type { Rng } from '../../src/main/fixture/rng.ts';
-import type { PacketFile, PacketRoom } from './packet-file.ts';
+import type { PacketFile } from './packet-file.ts';
 import type { CaptureOptions, PlayedConnection, PlayedFrame, Sender } from './types.ts';
 
 const FIN = 0x01;
@@ -13,6 +13,9 @@ const ACK = 0x10;
 /** Microseconds between the packets of one exchange. */
 const PACKET_TIME = 15;
 const ROUND_TRIP = 9000;
+
+/** In bytes, over Ethernet. */
+const LONGEST_PACKET = 1514;
 
 /** Addresses kept for documentation. */
 const ADDRESSES = {
@@ -34,6 +37,13 @@ interface Segment {
 }
 
 const NOTHING = new Uint8Array();
+
+/** A packet that is being built; what comes next is written at `at`. */
+interface PacketRoom {
+  bytes: Uint8Array;
+  view: DataView;
+  at: number;
+}
 
 export class Conversation {
   readonly #connection: PlayedConnection;
@@ -136,13 +146,14 @@ export class Conversation {
   }
 
   #write({ from, time, sequence, acknowledged, flags, payload }: Segment): void {
-    const room = this.#file.begin();
+    const bytes = new Uint8Array(LONGEST_PACKET);
+    const room: PacketRoom = { bytes, view: new DataView(bytes.buffer), at: 0 };
     const options = (flags & SYN) === 0 ? 0 : 4;
     const length = 20 + options + payload.length;
     this.#linkHeader(room, from);
     const pseudo =
       this.#version === 4 ? this.#ipv4Header(room, from, length) : this.#ipv6Header(room, from, length);
-    const { view, bytes, at } = room;
+    const { view, at } = room;
     const { clientPort, serverPort } = this.#connection;
     view.setUint16(at, from === 'client' ? clientPort : serverPort);
     view.setUint16(at + 2, from === 'client' ? serverPort : clientPort);
@@ -156,7 +167,7 @@ export class Conversation {
     bytes.set(payload, at + 20 + options);
     view.setUint16(at + 16, checksum(bytes, at, length, pseudo));
     room.at += length;
-    this.#file.commit(time);
+    this.#file.add(time, bytes.subarray(0, room.at));
   }
 
   #linkHeader(room: PacketRoom, from: Sender): void {
