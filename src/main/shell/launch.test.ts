@@ -170,6 +170,17 @@ test('a second launch writes through no link that it finds in the folder, and is
   first.release();
 });
 
+test('a launch is not stopped by files that cannot be removed, as while a scanner has them open', async () => {
+  const dataDir = join(folder, 'held');
+  for (const name of ['leaving', 'summons']) mkdirSync(join(dataDir, 'instance', name), { recursive: true });
+  const heard = vi.fn();
+  const first = claimFirst(dataDir, heard);
+  const second = claimInstance(dataDir, () => undefined);
+  if (second.state === 'second') second.summon();
+  await vi.waitFor(() => expect(heard).toHaveBeenCalled(), { timeout: 20_000 });
+  first.release();
+});
+
 test('a second launch is heard also when the clock is put back', async () => {
   const dataDir = join(folder, 'clock');
   const summons = join(dataDir, 'instance', 'summons');

@@ -1,6 +1,6 @@
 // Keeps a data directory to one process. The lock is SQLite's own on a file, which the system lifts with the
 // process however it ends; a second launch is heard through a file that it leaves beside the lock.
-import { existsSync, mkdirSync, rmSync, unwatchFile, watchFile, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, unwatchFile, utimesSync, watchFile, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { InstanceClaim } from './shell.ts';
@@ -24,7 +24,6 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     lock = new DatabaseSync(join(folder, LOCK), { timeout: PATIENCE_MS });
     lock.exec('BEGIN EXCLUSIVE');
-    rmSync(leaving, { force: true });
   } catch (error) {
     lock?.close();
     if ((error as { errcode?: number }).errcode === SQLITE_BUSY)
@@ -32,13 +31,19 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
         state: 'second',
         isLeaving: existsSync(leaving),
         summon: () => {
-          // In a folder that somebody else made, it may be a link to a file of the player's, which would be emptied.
-          rmSync(summons, { force: true });
-          // Without a byte in it, the file finds room on a full disk too.
-          writeFileSync(summons, '');
+          // Without a byte in it, the file finds room on a full disk too. One that is there stays as it is: in a folder that
+          // somebody else made, it may be a link to a file of the player's.
+          if (!existsSync(summons)) writeFileSync(summons, '');
+          const now = new Date();
+          utimesSync(summons, now, now);
         },
       };
     return { state: 'refused', cause: error };
+  }
+  try {
+    rmSync(leaving, { force: true });
+  } catch {
+    // On Windows, a scanner may have it open: a second launch then waits a little before it is heard.
   }
   watchFile(summons, { persistent: false, interval: LOOK_EVERY_MS }, (now, before) => {
     // The clock may have been put back since the last one. A file without a link to it was removed.
