@@ -120,7 +120,7 @@ test('one line tells why the data folder cannot be used', () => {
     [1, '', expect.stringMatching(/^Orvane is at work in .*\. Close it first.*\n$/)],
     [1, '', expect.stringMatching(/^Could not open .*: orvane\.sqlite is damaged\. .*\n$/)],
     [1, '', expect.stringMatching(/^Could not open .*: Another program has locked the database\. .*\n$/)],
-    [1, '', expect.stringMatching(/^Could not open .*: ENOTDIR.*\n$/)],
+    [1, '', expect.stringMatching(/^Could not open .*: There is no such folder.*\n$/)],
   ]);
 });
 

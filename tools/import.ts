@@ -23,7 +23,7 @@ import type { RecordContext } from '../src/main/answers/context.ts';
 import { getMatch } from '../src/main/answers/matches.ts';
 import { openPlayerAttempts, type PlayerAttempts } from '../src/main/application/player-attempts.ts';
 import { dataDirRefusal } from '../src/main/application/refusal.ts';
-import { startupFailureText } from '../src/main/application/start-failures.ts';
+import { lockFailureText, startupFailureText } from '../src/main/application/start-failures.ts';
 import { createCatalogView } from '../src/main/catalog/catalog-view.ts';
 import { isPackaged } from '../src/main/contracts/runtime.ts';
 import { redecodeStored } from '../src/main/evidence/redecode.ts';
@@ -232,15 +232,17 @@ async function main({ files, live, dataDir, json }: Call): Promise<boolean> {
   const protocol = orTrouble(loadProtocol, (cause) =>
     english('dialog.startup.damaged', { detail: errorMessage(cause) }),
   );
-  const unopened = (cause: unknown) => textOf(startupFailureText(cause, dataDir));
   const claim = claimInstance(dataDir, () => {});
-  if (claim.state === 'refused') throw new Trouble(unopened(claim.cause));
+  if (claim.state === 'refused') throw new Trouble(textOf(lockFailureText(claim.cause, dataDir)));
   if (claim.state === 'second') {
     throw new Trouble(
       `Orvane is at work in ${dataDir}. Close it first, or name another folder: --data-dir=DIR`,
     );
   }
-  const history = orTrouble(() => openHistory(dataDir, protocol), unopened);
+  const history = orTrouble(
+    () => openHistory(dataDir, protocol),
+    (cause) => textOf(startupFailureText(cause, dataDir)),
+  );
   const { store, attempts, pipeline } = history;
   const printer = new Printer(store, json);
   if (protocol.namesProblem !== null)
