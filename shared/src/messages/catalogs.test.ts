@@ -69,7 +69,10 @@ describe('the message catalogs', () => {
   it.each(LOCALES)(
     '%s: every text parses and has the arguments, branches and tags of its English text',
     (locale) => {
-      const branch = locale === 'en' ? /^(one|two|few|other|=\d)$/ : /^(other|=\d)$/;
+      const forms = (['cardinal', 'ordinal'] as const).flatMap(
+        (type) => new Intl.PluralRules(locale, { type }).resolvedOptions().pluralCategories,
+      );
+      const branch = new RegExp(`^(${forms.join('|')}|=\\d)$`);
       const faults: unknown[] = [];
       for (const [key, source] of messagesOf(locale)) {
         const shape = shapeOf(source);
@@ -107,7 +110,7 @@ describe('the message catalogs', () => {
   });
 
   it('quote the button that accepts sharing as it reads', () => {
-    for (const locale of ['ja', 'ko', 'zh-CN', 'zh-TW'] as const) {
+    for (const locale of LOCALES.filter((each) => each !== 'en')) {
       expect(english.source(locale, 'share.sharing.help')).toContain(SHARE_ACCEPT_LABEL);
     }
   });
