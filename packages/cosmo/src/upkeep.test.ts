@@ -17,7 +17,10 @@ const NEWER = { schema: schemaOf, revision: COSMO_REVISION + 1 };
 test('what was stored is what its frames still say', () => {
   using at = openTestStore();
   const { store } = at;
-  for (const attempt of attempts) store.ingest(attempt);
+  for (const attempt of attempts) {
+    store.ingest(attempt);
+    expect(store.attempt(attempt.battleUid)?.fight).toEqual(attempt.fight);
+  }
   expect(store.rederive({ schema: schemaOf })).toEqual(NONE);
   expect(store.rederive(NEWER)).toEqual({ ...NONE, unchanged: 3 });
 });
