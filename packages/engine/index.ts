@@ -29,6 +29,7 @@ export {
   PID_BATTLE_USE_NOVA_FORCE_NOT,
 } from './src/packet-ids.ts';
 export { derivePveAttempt } from './src/pve/derive.ts';
+export { NO_FIGHT } from './src/pve/fight.ts';
 export { PVE_MODES } from './src/pve/modes.ts';
 export { PveTracker } from './src/pve/tracker.ts';
 export type * from './src/pve/types.ts';

@@ -1,6 +1,6 @@
 // The rows below an attempt: the units and the record of its end, and the totals of its fight. Each row is the list of
 // its values in the order of the table's columns, so that what is stored can be compared with what was derived.
-import type { PveAttempt, RaidRecord } from '@orvane/engine';
+import { NO_FIGHT, type PveAttempt, type RaidRecord } from '@orvane/engine';
 import { outValue, type SqlInteger, type SqliteDriver, type SqlValue } from '@orvane/store';
 import { flag } from './attempt-row.ts';
 import { canonicalJson } from './canonical.ts';
@@ -14,11 +14,8 @@ const END_TABLES = ['cosmo_attempt_units', 'cosmo_records', ...FIGHT_TABLES] as 
 type FightRows = Record<(typeof FIGHT_TABLES)[number], Values[]>;
 type EndRows = Record<(typeof END_TABLES)[number], Values[]>;
 
-const NOTHING = { turns: null, unexplainedHits: 0, units: [], added: [] };
 /** The fight of an attempt that was put together from two copies: its middle is missing. */
-export const JOINED_FIGHT: StoredFight = { state: 'partial', partial: 'joined', ...NOTHING };
-/** The fight of an attempt that keeps no frames. */
-export const NO_FIGHT: StoredFight = { state: 'no-fight', partial: null, ...NOTHING };
+export const JOINED_FIGHT: StoredFight = { ...NO_FIGHT, state: 'partial', partial: 'joined' };
 
 export function endRows(
   battleUid: SqlInteger,

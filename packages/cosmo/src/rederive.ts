@@ -3,6 +3,7 @@ import type { ProtocolSchema } from '@orvane/capture';
 import {
   derivePveAttempt,
   type HeldFrame,
+  NO_FIGHT,
   PVE_MODES,
   type PveAttempt,
   type PveAttemptInput,
@@ -20,7 +21,7 @@ import {
 } from './attempt-row.ts';
 import type { CosmoContext } from './context.ts';
 import { hasWarning, warningsOf } from './decide.ts';
-import { deleteEndRows, endRows, insertEndRows, JOINED_FIGHT, NO_FIGHT, sameAsStored } from './end-rows.ts';
+import { deleteEndRows, endRows, insertEndRows, JOINED_FIGHT, sameAsStored } from './end-rows.ts';
 import { readFrames } from './frames.ts';
 import { UNTOLD_CHECKS } from './merge.ts';
 import { ATTEMPT_ORDER_KEY } from './read/order.ts';

@@ -11,11 +11,20 @@ interface FightLacks {
   gap: boolean;
 }
 
+/** Of an attempt whose frames show none. */
+export const NO_FIGHT: PveFight = {
+  state: 'no-fight',
+  partial: null,
+  turns: null,
+  unexplainedHits: 0,
+  units: [],
+  added: [],
+};
+
 export function pveFightOf(log: BattleLogRecord | null, why: FightLacks): PveFight {
-  const none = { turns: null, unexplainedHits: 0, units: [], added: [] };
-  if (log === null) return { state: 'no-fight', partial: null, ...none };
+  if (log === null) return NO_FIGHT;
   const partial = partialReason(log, why);
-  if (partial !== null) return { state: 'partial', partial, ...none };
+  if (partial !== null) return { ...NO_FIGHT, state: 'partial', partial };
 
   const summary = summarizeBattle(log);
   const received = receivedDamage(log);
