@@ -3,7 +3,7 @@
 const WINDOW_OPTIONS = `
   --fixture                  shows sample data; --fixture-seed=N shows other matches, --fixture-drift a changed game
   --data-dir=FOLDER          keeps the record there
-  --locale=TAG               speaks en, ja, ko, zh-CN or zh-TW; in en-XA, texts that bypass translation stand out
+  --locale=TAG               speaks another language, such as ko; in en-XA, texts that bypass translation stand out
   --screenshot-dir=FOLDER    takes pictures of every screen and quits; with --screenshot-walk=battle, of fights
   --smoke                    opens out of sight and quits
   --allow-upload             lets matches be uploaded, with --intake=ADDRESS to the stand-in for the service
@@ -15,7 +15,7 @@ ${WINDOW_OPTIONS}
 
 npm run import -- --help      reads captures, or the network, in the terminal
 npm test [-- PATH...]         types, lint, rooms and all tests, or those of some folders or files
-npm run check                 types, lint and rooms
+npm run check [-- --write]    types, lint, format and rooms; --write puts the format right
 npm run trial                 records a match from this computer's own network and shows every screen
 npm run bench [-- NAME...]    speed against its bars
 npm run generate              all data files of the invented game

@@ -26,13 +26,14 @@ async function start(args) {
 }
 
 /** Checks the types of every part of the tree, the lint rules, the format and the rooms, all at once. */
-async function check() {
+async function check(args = []) {
   const typescript = 'node_modules/typescript/bin/tsc';
   const codes = await Promise.all([
     ...['.', 'shared', 'src/page', 'tools/page'].map((project) => node(typescript, ['-p', project])),
-    node('node_modules/@biomejs/biome/bin/biome', ['check', '--error-on-warnings', '.']),
     node('tools/check-rooms.ts', []),
+    node('node_modules/@biomejs/biome/bin/biome', ['check', '--error-on-warnings', ...args, '.']),
   ]);
+  if (codes.at(-1) !== 0) console.error('To put the format right: npm run check -- --write');
   return Math.max(...codes);
 }
 
@@ -43,7 +44,7 @@ const commands = {
   import: () => node('tools/import.ts', args, LEAN),
   test: async () =>
     (await check()) || (await buildPage()) || node('node_modules/vitest/vitest.mjs', ['run', ...args]),
-  check,
+  check: () => check(args),
   build: buildPage,
   picture: () => node('tools/page/picture.ts', args),
   trial: async () => (await buildPage()) || node('tools/trial.ts', args),
