@@ -1,6 +1,9 @@
 // The files in the catalog's data folder, by their names.
 
-/** In the order in which they are read. */
+/**
+ * In the order in which they are read. A data pack must carry them all, so one more refuses every older pack; a table that
+ * is new in one of them may be missing.
+ */
 export const CATALOG_DATA_FILES = [
   'units',
   'skills',
