@@ -37,7 +37,7 @@ export function ratingMoments(sightings: readonly RatingSighting[]): readonly Ra
     moments.push(sighting);
   }
   // A match's own copies also hold the ratings of strangers that a program beside the game asked for.
-  const inLobby = new Set(moments.map(({ ofMatch, matchId }) => (ofMatch ? null : matchId)));
+  const inLobby = new Set(moments.filter(({ ofMatch }) => !ofMatch).map(({ matchId }) => matchId));
   return moments
     .filter(({ ofMatch, matchId }) => !ofMatch || !inLobby.has(matchId))
     .sort((a, b) => textAsc(a.observedAt, b.observedAt));

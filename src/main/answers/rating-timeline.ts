@@ -53,10 +53,11 @@ function nearest(
   const at = Date.parse(moments[place]!.observedAt);
   for (let other = place + step; ; other += step) {
     const moment = moments[other];
-    const distance = moment && Math.abs(Date.parse(moment.observedAt) - at);
-    if (distance === undefined || distance > ACCOUNT_REACH_MS) return null;
-    const fits = connection === null || moment!.connection === connection;
-    if (fits && moment!.account !== null) return { account: moment!.account, distance };
+    if (moment === undefined) return null;
+    const distance = Math.abs(Date.parse(moment.observedAt) - at);
+    if (distance > ACCOUNT_REACH_MS) return null;
+    const fits = connection === null || moment.connection === connection;
+    if (fits && moment.account !== null) return { account: moment.account, distance };
   }
 }
 
