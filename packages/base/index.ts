@@ -1,5 +1,5 @@
 export { isCalendarInstant } from './src/calendar-instant.ts';
-export { canonicalText, locationOf, sha256Hex } from './src/canonical-json.ts';
+export { canonicalText, sha256Hex } from './src/canonical-json.ts';
 export { makeFolder, syncFile, syncFolder } from './src/durable-files.ts';
 export { errorCode, errorMessage, fileErrorText } from './src/error-text.ts';
 export { firstPast } from './src/halving-search.ts';

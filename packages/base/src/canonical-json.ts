@@ -43,10 +43,10 @@ function isPlainRecord(value: unknown): value is Record<string, unknown> {
 }
 
 /** Where a value stands, like "$.units[2].level", from the names and numbers that lead to it. */
-export function locationOf(path: readonly (string | number)[], start = '$'): string {
+function locationOf(path: readonly (string | number)[]): string {
   return path.reduce<string>(
     (at, place) => (typeof place === 'number' ? `${at}[${place}]` : `${at}.${place}`),
-    start,
+    '$',
   );
 }
 

@@ -2,7 +2,7 @@
 // too few to need a library, and refuses any other.
 
 import { readFileSync } from 'node:fs';
-import { isPlainObject, locationOf } from '@orvane/base';
+import { isPlainObject } from '@orvane/base';
 import type { JsonObject } from './findings.ts';
 import { ShareError } from './share-error.ts';
 
@@ -158,57 +158,46 @@ function findTarget(ref: string, root: JsonObject): Target {
 
 // ---- Values. ----
 
-/** Where a validation stands, and what it has found. */
-interface Walk {
-  path: (string | number)[];
-  find(message: string): void;
-  isFull(): boolean;
-}
+/** Made one by one: nothing more is looked at once there are enough. */
+type Findings = Generator<string>;
 
 /** What is wrong with the value, each as a place and a fault. */
 export function validateAgainstSchema(
   schema: JsonObject,
   value: unknown,
-  { maxErrors = MAX_FINDINGS, path: start = '$' }: ValidationOptions = {},
+  { maxErrors = MAX_FINDINGS, path = '$' }: ValidationOptions = {},
 ): string[] {
-  const findings: string[] = [];
-  const path: Walk['path'] = [];
-  const isFull = () => findings.length >= maxErrors;
-  const find = (message: string) => {
-    if (!isFull()) findings.push(`${locationOf(path, start)}: ${message}`);
-  };
-  validateNode(schema, value, schema, { path, find, isFull });
-  return findings;
+  return validateNode(schema, value, schema, path).take(maxErrors).toArray();
 }
 
-function validateNode(schema: Schema, value: unknown, root: JsonObject, walk: Walk): void {
-  if (schema === true || walk.isFull()) return;
+function* validateNode(schema: Schema, value: unknown, root: JsonObject, at: string): Findings {
+  if (schema === true) return;
   if (schema === false) {
-    walk.find('no value is allowed here');
+    yield `${at}: no value is allowed here`;
     return;
   }
   if (typeof schema.$ref === 'string') {
     const target = resolveRef(schema.$ref, root);
-    validateNode(target.schema, value, target.root, walk);
+    yield* validateNode(target.schema, value, target.root, at);
   }
   const { type } = schema;
   if (type !== undefined) {
     const names = (Array.isArray(type) ? type : [type]) as string[];
     if (!names.some((name) => typeMatches(name, value))) {
-      walk.find(`must be ${names.join(' or ')}, got ${describe(value)}`);
+      yield `${at}: must be ${names.join(' or ')}, got ${describe(value)}`;
       return;
     }
   }
   if ('const' in schema && value !== schema.const) {
-    walk.find(`must equal ${JSON.stringify(schema.const)}`);
+    yield `${at}: must equal ${JSON.stringify(schema.const)}`;
   }
   if (Array.isArray(schema.enum) && !schema.enum.includes(value)) {
-    walk.find(`must be one of ${schema.enum.map((item) => JSON.stringify(item)).join(', ')}`);
+    yield `${at}: must be one of ${schema.enum.map((item) => JSON.stringify(item)).join(', ')}`;
   }
-  if (typeof value === 'string') checkText(schema, value, walk);
-  else if (typeof value === 'number') checkNumber(schema, value, walk);
-  else if (Array.isArray(value)) checkItems(schema, value, root, walk);
-  else if (typeof value === 'object' && value !== null) checkMembers(schema, value as JsonObject, root, walk);
+  if (typeof value === 'string') yield* checkText(schema, value, at);
+  else if (typeof value === 'number') yield* checkNumber(schema, value, at);
+  else if (Array.isArray(value)) yield* checkItems(schema, value, root, at);
+  else if (isPlainObject(value)) yield* checkMembers(schema, value, root, at);
 }
 
 function typeMatches(type: string, value: unknown): boolean {
@@ -236,17 +225,17 @@ function describe(value: unknown): string {
   return Number.isInteger(value) ? 'integer' : typeof value;
 }
 
-function checkText({ minLength, maxLength, pattern }: JsonObject, value: string, walk: Walk): void {
-  if (isBelow(value.length, minLength)) walk.find(`must be at least ${minLength} characters`);
-  if (isBelow(maxLength, value.length)) walk.find(`must be at most ${maxLength} characters`);
+function* checkText({ minLength, maxLength, pattern }: JsonObject, value: string, at: string): Findings {
+  if (isBelow(value.length, minLength)) yield `${at}: must be at least ${minLength} characters`;
+  if (isBelow(maxLength, value.length)) yield `${at}: must be at most ${maxLength} characters`;
   if (typeof pattern === 'string' && !patternOf(pattern).test(value)) {
-    walk.find(`must match pattern ${pattern}`);
+    yield `${at}: must match pattern ${pattern}`;
   }
 }
 
-function checkNumber({ minimum, maximum }: JsonObject, value: number, walk: Walk): void {
-  if (isBelow(value, minimum)) walk.find(`must be >= ${minimum}`);
-  if (isBelow(maximum, value)) walk.find(`must be <= ${maximum}`);
+function* checkNumber({ minimum, maximum }: JsonObject, value: number, at: string): Findings {
+  if (isBelow(value, minimum)) yield `${at}: must be >= ${minimum}`;
+  if (isBelow(maximum, value)) yield `${at}: must be <= ${maximum}`;
 }
 
 /** False where there is no such bound. */
@@ -254,39 +243,27 @@ function isBelow(a: unknown, b: unknown): boolean {
   return typeof a === 'number' && typeof b === 'number' && a < b;
 }
 
-function checkItems(schema: JsonObject, value: readonly unknown[], root: JsonObject, walk: Walk): void {
+function* checkItems(schema: JsonObject, value: readonly unknown[], root: JsonObject, at: string): Findings {
   const { minItems, maxItems, items } = schema;
-  if (isBelow(value.length, minItems)) walk.find(`must have at least ${minItems} items`);
-  if (isBelow(maxItems, value.length)) walk.find(`must have at most ${maxItems} items`);
+  if (isBelow(value.length, minItems)) yield `${at}: must have at least ${minItems} items`;
+  if (isBelow(maxItems, value.length)) yield `${at}: must have at most ${maxItems} items`;
   const first = (schema.prefixItems ?? []) as Schema[];
   for (let index = 0; index < value.length; index++) {
     const part = index < first.length ? first[index] : items;
-    if (part !== undefined) validateAt(index, part as Schema, value[index], root, walk);
+    if (part !== undefined) yield* validateNode(part as Schema, value[index], root, `${at}[${index}]`);
   }
 }
 
-function checkMembers(schema: JsonObject, value: JsonObject, root: JsonObject, walk: Walk): void {
+function* checkMembers(schema: JsonObject, value: JsonObject, root: JsonObject, at: string): Findings {
   const properties = (schema.properties ?? {}) as Record<string, Schema>;
   for (const name of (schema.required ?? []) as string[]) {
-    if (!Object.hasOwn(value, name)) walk.find(`missing required property "${name}"`);
+    if (!Object.hasOwn(value, name)) yield `${at}: missing required property "${name}"`;
   }
-  for (const name of Object.keys(properties)) {
-    if (Object.hasOwn(value, name)) validateAt(name, properties[name]!, value[name], root, walk);
+  for (const [name, part] of Object.entries(properties)) {
+    if (Object.hasOwn(value, name)) yield* validateNode(part, value[name], root, `${at}.${name}`);
   }
   if (schema.additionalProperties !== false) return;
   for (const name of Object.keys(value)) {
-    if (!Object.hasOwn(properties, name)) walk.find(`unexpected property "${name}"`);
+    if (!Object.hasOwn(properties, name)) yield `${at}: unexpected property "${name}"`;
   }
-}
-
-function validateAt(
-  place: string | number,
-  schema: Schema,
-  value: unknown,
-  root: JsonObject,
-  walk: Walk,
-): void {
-  walk.path.push(place);
-  validateNode(schema, value, root, walk);
-  walk.path.pop();
 }
