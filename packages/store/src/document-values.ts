@@ -10,8 +10,6 @@ export type JsonObject = Record<string, unknown>;
 /** The members of an object, or of a map as the packet counts are. */
 export function obj(value: unknown): JsonObject {
   if (value == null) return {};
-  // A match has a thousand, and nearly all are plain.
-  if (value.constructor === Object) return value as JsonObject;
   if (value instanceof Map) return Object.fromEntries(value);
   if (!isObject(value)) throw new ValueError('Expected an object');
   return value as JsonObject;
