@@ -2,18 +2,16 @@ import { expect, test } from 'vitest';
 import { skillEvent, steps, turnEvent } from '../test-log.ts';
 import { groupByTurn, nearest } from './groups.ts';
 
-const turn = (unitId: number, nth: number) => ({ ...turnEvent(unitId), turn: nth });
-
 test('a turn holds what follows it; the opening and a ranked result stand alone', () => {
   const ranked = { kind: 'result', winner: 'self', winnerRaw: 'AteamWin', turns: 2 } as const;
-  const log = steps({ kind: 'start', turn: null }, turn(1, 1), skillEvent(), turn(6, 2), ranked);
+  const log = steps({ kind: 'start' }, turnEvent(1), skillEvent(), turnEvent(6), ranked);
   expect(groupByTurn(log).map((group) => [group.actorUnitId, group.steps.length])).toEqual([
     [null, 1],
     [1, 2],
     [6, 1],
     [null, 1],
   ]);
-  const attempt = steps(turn(1, 1), { kind: 'end', outcome: 'cleared', giveUpTurn: null, turns: 1 });
+  const attempt = steps(turnEvent(1), { kind: 'end', outcome: 'cleared', giveUpTurn: null, turns: 1 });
   expect(groupByTurn(attempt)).toHaveLength(1);
 });
 
