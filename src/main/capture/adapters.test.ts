@@ -1,7 +1,9 @@
+import type { NetworkInterfaceInfo } from 'node:os';
 import type { CommandResult } from '@orvane/base';
 import { expect, test } from 'vitest';
 import {
   classifyInterface,
+  connectedAdapters,
   detectDefaultRouteHint,
   listInterfaces,
   parseDefaultRouteOutput,
@@ -101,4 +103,16 @@ test('a route tool that fails gives no hint', async () => {
   expect(await detectDefaultRouteHint('linux', async () => output)).toBe('eth0');
   expect(await detectDefaultRouteHint('linux', async () => ({ ...output, code: 2 }))).toBeNull();
   expect(await detectDefaultRouteHint('linux', () => Promise.reject(new Error('gone')))).toBeNull();
+});
+
+test('an adapter counts as connected anew when the address of its network comes after others', () => {
+  const address = (family: string, text: string) =>
+    ({ family, address: text, scopeid: 0 }) as unknown as NetworkInterfaceInfo;
+  const steps = [
+    [],
+    [address('IPv6', '2001:db8::7')],
+    [address('IPv6', '2001:db8::7'), address('IPv4', '169.254.3.4')],
+    [address('IPv6', '2001:db8::7'), address('IPv4', '192.168.0.9')],
+  ].map((addresses) => connectedAdapters({ 'Wi-Fi': addresses }));
+  expect(steps).toEqual(['', '', 'Wi-Fi 169.254.3.4', 'Wi-Fi 192.168.0.9']);
 });

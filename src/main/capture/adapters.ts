@@ -110,12 +110,12 @@ export function isPlausibleCaptureInterface({ kind }: DumpcapInterface): boolean
   return kind === 'ethernet' || kind === 'wifi';
 }
 
-export function connectedAdapters(): string {
-  // Adapters without a network have such addresses too as only they themselves know.
-  const connected = Object.entries(networkInterfaces()).filter(([, addresses = []]) =>
-    addresses.some((address) => address.family === 'IPv4' || address.scopeid === 0),
+export function connectedAdapters(adapters = networkInterfaces()): string {
+  // The IPv4 address comes with the default route, and often long after one of IPv6.
+  const connected = Object.entries(adapters).flatMap(([name, addresses = []]) =>
+    addresses.filter(({ family }) => family === 'IPv4').map(({ address }) => `${name} ${address}`),
   );
-  return connected.map(([name]) => name).join();
+  return connected.join();
 }
 
 /** The best IPv4 default route's adapter: the GUID of its capture device, then its alias. */

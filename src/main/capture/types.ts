@@ -200,7 +200,7 @@ export interface CaptureFactory {
   listInterfaces(dumpcapPath: string): Promise<DumpcapInterface[]>;
   /** The name, description or alias of the adapter that carries the default route. Never fails. */
   defaultRouteHint(): Promise<string | null>;
-  /** The adapters through which this computer reaches others now, in a text that can only be compared. */
+  /** The adapters that have an address now: another text whenever the default route may have moved. */
   connectedAdapters(): string;
   createProbe(dumpcapPath: string): AdapterProbe;
   createSupervisor(spec: SupervisorSpec): CaptureSupervisor;
