@@ -66,18 +66,10 @@ function joined(ranges: Range[]): Range[] {
   return apart;
 }
 
-/** The index of the first range that ends behind a position. */
-function firstBehind(ranges: readonly CutRange[], position: number): number {
-  return firstPast(ranges, ({ end }) => end > position);
-}
-
 /** How many cut bytes lie before a position. */
 function removedBefore({ ranges }: FlowCuts, position: number): number {
-  const next = firstBehind(ranges, position);
-  const range = ranges[next];
-  if (range !== undefined) return range.before + Math.max(0, position - range.start);
-  const last = ranges.at(-1);
-  return last === undefined ? 0 : last.before + last.end - last.start;
+  const last = ranges[firstPast(ranges, ({ start }) => start >= position) - 1];
+  return last === undefined ? 0 : last.before + Math.min(position, last.end) - last.start;
 }
 
 /** The sequence number that a byte has once the cut bytes before it are gone. */
@@ -88,14 +80,13 @@ export function closedUp(cuts: FlowCuts, seq: number): number {
 /** The parts of a payload that stay, as positions within it. */
 export function keptPieces({ anchor, ranges }: FlowCuts, seq: number, length: number): Range[] {
   const payload = rangeAt(anchor, seq, length);
+  const first = firstPast(ranges, ({ end }) => end > payload.start);
+  const past = firstPast(ranges, ({ start }) => start >= payload.end);
   const pieces: Range[] = [];
   let at = payload.start;
-  for (let next = firstBehind(ranges, at); next < ranges.length; next++) {
-    const { start, end } = ranges[next]!;
-    if (start >= payload.end) break;
+  for (const { start, end } of ranges.slice(first, past)) {
     if (start > at) pieces.push({ start: at - payload.start, end: start - payload.start });
     at = end;
-    if (at >= payload.end) return pieces;
   }
   if (at < payload.end) pieces.push({ start: at - payload.start, end: length });
   return pieces;

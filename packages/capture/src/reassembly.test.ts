@@ -204,7 +204,7 @@ test('packets that are none of ours move the clock too', () => {
   feed({ seq: 0, data: 'a' });
   feed({ seq: 10, data: 'b' });
   expect(feed({ sport: 443, dport: 9401, data: 'x', at: 6 })).toEqual(['gap at 1 of 9', '10 b']);
-  const fragment = ipv4Packet({ data: 'x' } as SegmentParts);
+  const fragment = ipv4Packet({});
   fragment[6] = 0x20;
   const packet = captured(ethernet(fragment), { index: 77, at: 700 });
   expect(tcp.feed(packet).map(told)).toEqual(['idle at 11']);
