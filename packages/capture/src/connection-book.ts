@@ -10,7 +10,7 @@ interface Moment {
 }
 
 /** The SYN of one direction: it tells where the flow's bytes begin. */
-interface SynRecord extends Moment {
+export interface SynRecord extends Moment {
   isn: number;
   /** A fast-open SYN carries data. */
   dataLength: number;

@@ -20,9 +20,10 @@ export function decodeSchemaPacket(
 ): [DecodedObject, number] {
   const reader = new Reader(data);
   // Counted apart, since a packet that fails adds nothing.
-  const pass: Pass = { nonFinite: sanitise && { nonFiniteFloats: 0 }, depth: 0 };
+  const found = { nonFiniteFloats: 0 };
+  const pass: Pass = { nonFinite: sanitise && found, depth: 0 };
   const decoded = classReader(schema, className)(reader, pass);
-  if (sanitise && pass.nonFinite) sanitise.nonFiniteFloats += pass.nonFinite.nonFiniteFloats;
+  if (sanitise) sanitise.nonFiniteFloats += found.nonFiniteFloats;
   return [decoded, reader.position];
 }
 

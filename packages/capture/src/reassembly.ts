@@ -1,5 +1,5 @@
 // Turns captured packets into the in-order byte streams of the game's connections, one for each direction.
-import { ConnectionBook, type ConnectionRecord, isOlder } from './connection-book.ts';
+import { ConnectionBook, type ConnectionRecord, isOlder, type SynRecord } from './connection-book.ts';
 import { FlowNameCache, type FlowNames } from './flow-names.ts';
 import { FlowStream, type StreamCounters, signedDistance } from './flow-stream.ts';
 import {
@@ -252,10 +252,7 @@ export class TcpFeeder {
     const { syns, connections } = this.#book;
     const known = syns.get(names.key);
     if (known?.isn === seq) return;
-    const other = syns.get(names.reverseKey);
-    const acknowledged = other === undefined ? -1 : signedDistance(ack, other.isn + 1);
-    const isAnswer =
-      other !== undefined && (flags & TCP_ACK) !== 0 && acknowledged >= 0 && acknowledged <= other.dataLength;
+    const isAnswer = (flags & TCP_ACK) !== 0 && answers(ack, syns.get(names.reverseKey));
     const flow = this.#flows.get(names.key);
     if (flow === undefined && !this.#flows.has(names.reverseKey)) {
       // An earlier attempt may have left a lone FIN, or a SYN that nobody answered.
@@ -399,6 +396,13 @@ export class TcpFeeder {
     this.#book.syns.delete(names.key);
     this.#book.leave(names.connectionKey, names.key);
   }
+}
+
+/** Whether this acknowledgement is one of the SYN, with or without the data that it carried. */
+function answers(ack: number, syn: SynRecord | undefined): boolean {
+  if (syn === undefined) return false;
+  const ofData = signedDistance(ack, syn.isn + 1);
+  return ofData >= 0 && ofData <= syn.dataLength;
 }
 
 /** `carriedFrame` is null for a feeder without a frame cutter: no flow can then be blamed for lacking frames. */

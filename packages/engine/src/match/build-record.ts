@@ -203,14 +203,10 @@ export function buildPlacedMatch(
       observed_server_ports: serverPorts(frames),
       battle_server_port: battle.start.sport,
       battle_end_server_port: battle.end?.sport ?? null,
-      battle_end_attribution:
-        battle.end === null ? null : endMatchId === null ? 'transport-and-time' : 'match-id',
+      battle_end_attribution: battle.end && (endMatchId === null ? 'transport-and-time' : 'match-id'),
       battle_end_transport:
-        battle.end === null
-          ? null
-          : frameKey(battle.end) === battle.serverKey
-            ? 'battle-connection'
-            : 'separate-server-connection',
+        battle.end &&
+        (frameKey(battle.end) === battle.serverKey ? 'battle-connection' : 'separate-server-connection'),
       warnings,
       decode_failures: found.failures,
     },

@@ -121,12 +121,12 @@ export function decodeKnownBody(
   const className = packetClassForId(schema, packetId);
   if (className === null) return null;
   // A count of its own, so that a packet with bytes left over adds nothing.
-  const found = counter === null ? null : { nonFiniteFloats: 0 };
-  const [packet, consumed] = decodeSchemaPacket(body, className, schema, found);
+  const found = { nonFiniteFloats: 0 };
+  const [packet, consumed] = decodeSchemaPacket(body, className, schema, counter && found);
   if (consumed < body.length) {
     throw new DecodeError(`Packet ${packetId} decoded ${consumed}/${body.length} bytes`);
   }
-  if (counter !== null && found !== null) counter.nonFiniteFloats += found.nonFiniteFloats;
+  if (counter) counter.nonFiniteFloats += found.nonFiniteFloats;
   return packet;
 }
 
