@@ -59,14 +59,13 @@ function crowdedFight(actions: number): BattleFrame[] {
 /** One client on ever new connections, each of which begins a boss fight that never ends. */
 function openAttempts(count: number): PveTracker {
   const tracker = new PveTracker({ schema });
-  const traffic = new Traffic({ schema, claimer: tracker });
-  const body = (packetId: number, fields: Value) => [...game.encode(packetId, fields)];
+  const traffic = new Traffic({ claimer: tracker });
   for (let n = 1; n <= count; n++) {
     const wire = traffic.wire(n);
-    wire.client(1480, body(1480, [10543, 2]));
-    wire.server(1481, body(1481, ['NEC_OK']));
-    wire.client(600, body(600, [1054301]));
-    wire.server(601, body(601, ['NEC_OK', { 0: BigInt(n), 2: 'NBT_PVE_RANKING_RAID' }]));
+    wire.client(1480, [10543, 2]);
+    wire.server(1481, ['NEC_OK']);
+    wire.client(600, [1054301]);
+    wire.server(601, ['NEC_OK', { 0: BigInt(n), 2: 'NBT_PVE_RANKING_RAID' }]);
   }
   return tracker;
 }

@@ -1,7 +1,6 @@
 // Boss fights packet by packet, each frame told to a real session that holds the tracker.
 import type { FrameEvent } from '@orvane/capture';
 import { describe, expect, test } from 'vitest';
-import { protocolAt, type Value } from '../../../../tools/traffic/encode.ts';
 import { ServerFloods } from '../server-floods.ts';
 import { Traffic, type Wire } from '../session/test-traffic.ts';
 import { schema } from '../test-frames.ts';
@@ -14,9 +13,6 @@ const OTHER_UID = UID + 2n;
 const MODE = 'NBT_PVE_RANKING_RAID';
 const RANKED = 'NBT_PVP_RANK_SINGLE';
 
-const protocol = protocolAt(0, 3);
-const body = (packetId: number, fields: Value) => [...protocol.encode(packetId, fields)];
-
 function setUp(options: Partial<PveTrackerOptions> = {}) {
   const attempts: PveAttempt[] = [];
   const infos: PveInfo[] = [];
@@ -27,7 +23,7 @@ function setUp(options: Partial<PveTrackerOptions> = {}) {
     orphan: (orphan: PveOrphan) => orphans.push(orphan),
   };
   const tracker = new PveTracker({ schema, sink, ...options });
-  const traffic = new Traffic({ schema, claimer: tracker });
+  const traffic = new Traffic({ claimer: tracker });
   const claims = (frames: FrameEvent[]) => frames.map((frame) => tracker.claimed(frame));
   /** Each record handed on: how the attempt went, and over which connections. */
   const told = () =>
@@ -35,17 +31,17 @@ function setUp(options: Partial<PveTrackerOptions> = {}) {
   return { tracker, traffic, attempts, infos, orphans, claims, told };
 }
 
-const logIn = (wire: Wire) => wire.server(403, body(403, []));
-const ask = (wire: Wire) => wire.client(1480, body(1480, [10543, 2]));
-const accept = (wire: Wire, result = 'NEC_OK') => wire.server(1481, body(1481, [result]));
-const load = (wire: Wire) => wire.client(600, body(600, [1054301]));
+const logIn = (wire: Wire) => wire.server(403);
+const ask = (wire: Wire) => wire.client(1480, [10543, 2]);
+const accept = (wire: Wire, result = 'NEC_OK') => wire.server(1481, [result]);
+const load = (wire: Wire) => wire.client(600, [1054301]);
 const loaded = (wire: Wire, uid = UID, mode = MODE) =>
-  wire.server(601, body(601, ['NEC_OK', { 0: uid, 2: mode, 3: 1054301, 8: 30, 15: 2 }]));
-const complete = (wire: Wire) => wire.client(602, body(602, [UID]));
-const turn = (wire: Wire) => wire.server(608, body(608, [[]]));
+  wire.server(601, ['NEC_OK', { 0: uid, 2: mode, 3: 1054301, 8: 30, 15: 2 }]);
+const complete = (wire: Wire) => wire.client(602, [UID]);
+const turn = (wire: Wire) => wire.server(608, [[]]);
 const end = (wire: Wire, uid = UID, mode = MODE) =>
-  wire.server(612, body(612, ['NEC_OK', { 1: uid, 23: mode, 24: 'Normal' }]));
-const info = (wire: Wire) => wire.server(1483, body(1483, ['NEC_OK', 5]));
+  wire.server(612, ['NEC_OK', { 1: uid, 23: mode, 24: 'Normal' }]);
+const info = (wire: Wire) => wire.server(1483, ['NEC_OK', 5]);
 
 function enter(wire: Wire, uid = UID): FrameEvent[] {
   return [ask(wire), accept(wire), load(wire), loaded(wire, uid), complete(wire)];
@@ -68,9 +64,9 @@ describe('the way into a fight', () => {
   test('is barred by a refusal, also by one that does not decode', () => {
     const { traffic, orphans, claims, tracker } = setUp();
     const wire = traffic.wire(50_000);
-    for (const refuse of [() => accept(wire, 'NEC_RAID_LOCKED'), () => wire.server(1481, [1])]) {
+    for (const refuse of [() => accept(wire, 'NEC_RAID_LOCKED'), () => wire.server(1481, Uint8Array.of(1))]) {
       ask(wire);
-      wire.server(1501, body(1501, ['NEC_OK']));
+      wire.server(1501, ['NEC_OK']);
       refuse();
       accept(wire);
       expect(claims([load(wire), loaded(wire)])).toEqual([false, false]);
@@ -99,8 +95,8 @@ describe('the way into a fight', () => {
     const { traffic, attempts, claims, tracker } = setUp();
     const wire = traffic.wire(50_000);
     const frames = [
-      wire.client(1500, body(1500, [1])),
-      wire.server(1501, body(1501, ['NEC_OK'])),
+      wire.client(1500, [1]),
+      wire.server(1501, ['NEC_OK']),
       load(wire),
       loaded(wire, UID, 'NBT_PVE_CLOISTER'),
       turn(wire),
@@ -114,11 +110,9 @@ describe('the way into a fight', () => {
   test('takes decks and ranking pages with it', () => {
     const { traffic, claims, tracker } = setUp();
     const wire = traffic.wire(50_000);
-    const decks = ['RankingRaid', 'PvpRank'].map((type) => wire.client(1216, body(1216, [[type]])));
-    const answers = ['RankingRaid', 'PvpRank'].map((type) =>
-      wire.server(1217, body(1217, ['NEC_OK', [[type]]])),
-    );
-    const page = wire.client(1486, body(1486, [1]));
+    const decks = ['RankingRaid', 'PvpRank'].map((type) => wire.client(1216, [[type]]));
+    const answers = ['RankingRaid', 'PvpRank'].map((type) => wire.server(1217, ['NEC_OK', [[type]]]));
+    const page = wire.client(1486, [1]);
     expect(claims([...decks, ...answers, page])).toEqual([true, false, true, false, true]);
     expect(tracker.counts()).toMatchObject({ pagesDropped: 1, claimed: { deck: 2, family: 1 } });
   });
@@ -153,7 +147,7 @@ describe('an attempt', () => {
     const [first, second] = [traffic.wire(50_000), traffic.wire(50_001)];
     enter(first);
     for (let i = 0; i < 10; i++) turn(first);
-    for (let i = 0; i < 100; i++) first.server(617, body(617, ['NEC_OK', ['BteamWin', 0, 7]]));
+    for (let i = 0; i < 100; i++) first.server(617, ['NEC_OK', ['BteamWin', 0, 7]]);
     end(first);
     expect(attempts[0]).toMatchObject({ giveUp: { turn: 7 }, status: 'complete' });
     expect(attempts[0]!.frames).toHaveLength(8 + 1 + 1);
@@ -180,7 +174,7 @@ describe('an attempt', () => {
     const { traffic, told, claims } = setUp();
     const wire = traffic.wire(50_000);
     enter(wire);
-    const start = wire.server(1609, body(1609, [{ 4: [OTHER_UID, 1, RANKED] }]));
+    const start = wire.server(1609, [{ 4: [OTHER_UID, 1, RANKED] }]);
     expect(claims([start, turn(wire), end(wire, OTHER_UID, RANKED), end(wire)])).toEqual([
       false,
       false,
@@ -196,10 +190,10 @@ describe('an attempt', () => {
     const wire = traffic.wire(50_000);
     const arena = traffic.wire(50_001);
     enter(wire);
-    arena.server(1609, body(1609, [{ 4: [OTHER_UID, 1, RANKED] }]));
-    expect(claims([wire.server(612, [1])])).toEqual([false]);
+    arena.server(1609, [{ 4: [OTHER_UID, 1, RANKED] }]);
+    expect(claims([wire.server(612, Uint8Array.of(1))])).toEqual([false]);
     end(arena, OTHER_UID, RANKED);
-    expect(claims([wire.server(612, [1])])).toEqual([true]);
+    expect(claims([wire.server(612, Uint8Array.of(1))])).toEqual([true]);
     expect(told()).toEqual(['0 end-undecodable']);
   });
 });
@@ -244,7 +238,7 @@ describe('a lost connection', () => {
   test('is not taken up without a login, or while a ranked match is in battle', () => {
     const { traffic, again, claims } = lose(1, 10);
     expect(claims([complete(traffic.wire(50_011))])).toEqual([false]);
-    traffic.wire(50_012).server(1609, body(1609, [{ 4: [OTHER_UID, 1, RANKED] }]));
+    traffic.wire(50_012).server(1609, [{ 4: [OTHER_UID, 1, RANKED] }]);
     expect(claims([complete(again)])).toEqual([false]);
   });
 });
@@ -254,7 +248,7 @@ describe('an end without a known attempt', () => {
     const { traffic, told, attempts, tracker } = setUp();
     const wire = traffic.wire(50_000);
     turn(wire);
-    wire.server(617, body(617, ['NEC_OK', ['BteamWin', 0, 7]]));
+    wire.server(617, ['NEC_OK', ['BteamWin', 0, 7]]);
     end(wire);
     // Another fight that begins takes nothing of that back.
     load(wire);
@@ -294,7 +288,7 @@ describe('an end without a known attempt', () => {
   test('is left to a ranked match that has its id, or that may', () => {
     const { traffic, claims, attempts } = setUp();
     const arena = traffic.wire(50_001);
-    arena.server(1609, body(1609, [{ 4: [UID, 1, RANKED] }]));
+    arena.server(1609, [{ 4: [UID, 1, RANKED] }]);
     expect(claims([end(arena, 0n), end(arena, OTHER_UID, RANKED), end(arena)])).toEqual([
       false,
       false,

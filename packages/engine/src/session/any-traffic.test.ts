@@ -2,8 +2,9 @@
 import type { FrameEvent } from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { Rng } from '../../../../src/main/fixture/rng.ts';
+import type { Value } from '../../../../tools/traffic/encode.ts';
 import type { Claimer } from '../types.ts';
-import { endBody, historyBody, long, ratingBody, startBody, Traffic } from './test-traffic.ts';
+import { endBody, historyBody, ratingBody, startBody, Traffic } from './test-traffic.ts';
 
 const IDS = [
   200, 202, 602, 605, 608, 611, 612, 617, 630, 1609, 1628, 1673, 1681, 1687, 1688, 1690, 1691, 1692, 1694,
@@ -11,14 +12,14 @@ const IDS = [
 ];
 const REASONS = ['idle', 'fin', 'rst', 'end', 'reused', 'evicted'] as const;
 
-function bodyOf(packetId: number, random: Rng): number[] {
-  if (random.chance(0.1)) return [random.int(0, 255), random.int(0, 255)];
+function bodyOf(packetId: number, random: Rng): Value {
+  if (random.chance(0.1)) return Uint8Array.of(random.int(0, 255), random.int(0, 255));
   const matchId = BigInt(random.int(0, 3));
   if (packetId === 612) return endBody(matchId);
   if (packetId === 1609) return startBody(matchId);
   if (packetId === 1673) return ratingBody(random.int(0, 3000));
   if (packetId === 1681) return historyBody([matchId]);
-  return packetId === 1687 ? long(random.int(0, 8)) : [];
+  return packetId === 1687 ? [BigInt(random.int(0, 8))] : [];
 }
 
 function claimerOf(random: Rng): Claimer {

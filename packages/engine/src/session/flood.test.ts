@@ -1,14 +1,13 @@
 // Traffic that was made to fill the memory: whatever comes, a session keeps little of it.
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
-import type { CapturedPacket } from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { protocolAt } from '../../../../tools/traffic/encode.ts';
 import { lz4Frame } from '../../../../tools/traffic/lz4.ts';
+import { captured, ethernet, ipv4Packet } from '../../../capture/src/test-packets.ts';
 import { ServerFloods } from '../server-floods.ts';
-import { schema } from '../test-frames.ts';
 import { PacketBuffer } from './packet-buffer.ts';
-import { EMPTY_SEGMENT, startBody, Traffic, type Wire } from './test-traffic.ts';
+import { startBody, Traffic, type Wire } from './test-traffic.ts';
 
 const LONG = 2 * 1024 * 1024;
 
@@ -36,7 +35,7 @@ test('the lobby and a match keep no more long frames than they could ever need',
 test('packets that unfold to very much are decoded again rather than kept', () => {
   const entries = Array.from({ length: 60_000 }, (_, index) => [5n, 2n ** 53n + BigInt(index)]);
   const body = lz4Frame(protocolAt(0, 3).encode(1681, ['NEC_OK', entries]));
-  const traffic = new Traffic({ schema });
+  const traffic = new Traffic();
   const wire = traffic.wire(50_000);
   const frame = wire.server(201);
   const feed = () => traffic.feed({ ...frame, packetId: 1681, compressed: true, body });
@@ -83,11 +82,8 @@ test('of a flood of warnings a match keeps the first ten thousand', () => {
 
 test('the packet buffer lets go of the oldest packets when they are long, and finds the others by their index', () => {
   const buffer = new PacketBuffer(1000);
-  const segment = new Uint8Array(1024 * 1024);
-  segment.set(EMPTY_SEGMENT);
-  const packet = (index: number) =>
-    ({ index, linkType: 101, endian: '<', bytes: segment }) as unknown as CapturedPacket;
-  for (let index = 5_000_000; index < 5_000_100; index++) buffer.add(packet(index));
+  const bytes = ethernet(ipv4Packet({}), 1024 * 1024);
+  for (let index = 5_000_000; index < 5_000_100; index++) buffer.add(captured(bytes, { index }));
   const kept = Array.from({ length: 100 }, (_, at) => buffer.get(5_000_000 + at)?.index);
   expect(kept.slice(-32)).toEqual(Array.from({ length: 32 }, (_, at) => 5_000_068 + at));
   expect(kept.filter((index) => index !== undefined).length).toBeLessThanOrEqual(66);

@@ -1,7 +1,7 @@
 import { ticksToIsoString } from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { holdKind } from '../hold-kinds.ts';
-import { endBody, historyBody, long, ratingBody, startBody, Traffic } from './test-traffic.ts';
+import { endBody, historyBody, ratingBody, startBody, Traffic } from './test-traffic.ts';
 
 /** Above 2^53, so that a digit lost on the way shows. */
 const ID = 9_007_199_254_740_993n;
@@ -58,7 +58,7 @@ test("a match begins when the server lets the client in, also where the capture 
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
   const { arrivalTicks } = arena.server(1688);
-  arena.client(1687, long(77));
+  arena.client(1687, [77n]);
   traffic.wait(30);
   arena.server(1690);
   const startedAt = ticksToIsoString(arrivalTicks, 1_000_000);
@@ -68,7 +68,7 @@ test("a match begins when the server lets the client in, also where the capture 
 test('a connection that the client verified is held for 64 frames, any other until the server speaks', () => {
   const traffic = new Traffic();
   const verified = traffic.wire(50_001);
-  verified.client(1687, long(77));
+  verified.client(1687, [77n]);
   for (let i = 0; i < 63; i++) verified.server(i % 2 ? 1688 : 201);
   const owner = traffic.wire(50_002);
   owner.server(1609, startBody(ID));
@@ -90,7 +90,7 @@ test('a connection that the client verified is held for 64 frames, any other unt
 test('a lobby connection that opens a match takes back what it gave the lobby', () => {
   const traffic = new Traffic();
   const conn = traffic.wire(50_001);
-  conn.client(1687, long(77));
+  conn.client(1687, [77n]);
   conn.server(1688);
   for (let i = 0; i < 63; i++) conn.server(201);
   conn.server(1609, startBody(ID));
@@ -317,7 +317,7 @@ test('a fight that goes on over a new connection is waited for', () => {
   arena.server(1609, startBody(ID));
   arena.expire('rst');
   const again = traffic.wire(50_002);
-  again.client(1687, long(77));
+  again.client(1687, [77n]);
   again.client(1692);
   again.server(1693);
   again.server(608);
@@ -444,7 +444,7 @@ test('51 unknown packet ids on one flow within a minute hold its match', () => {
   expect(traffic.look().drift).toEqual([]);
   arena.server(9999);
   const flow = 'v4 203.0.113.7:9301>10.0.0.5:50001';
-  const hold = `unknown-burst: 51 frames with packet ids unknown to schema hand-made on ${flow} within 60 s`;
+  const hold = `unknown-burst: 51 frames with packet ids unknown to schema live-2026-11-12 on ${flow} within 60 s`;
   expect(traffic.look().drift).toMatchObject([
     {
       kind: 'unknown-burst',
@@ -480,7 +480,7 @@ test('a lost start holds the match without a build, an unreadable one with it', 
   });
 
   const broken = new Traffic();
-  const start = broken.wire(50_001).server(1609, [1, 0]);
+  const start = broken.wire(50_001).server(1609, Uint8Array.of(1, 0));
   broken.close();
   const { closed, drift } = broken.look();
   expect(closed[0]!.holds).toEqual([
@@ -506,12 +506,12 @@ test('more than 20 packets that do not decode are counted in the last hold', () 
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
   arena.server(1609, startBody(ID));
-  for (let i = 0; i < 25; i++) arena.server(608, [1]);
+  for (let i = 0; i < 25; i++) arena.server(608, Uint8Array.of(0, 1));
   traffic.close();
   const { closed, drift } = traffic.look();
   const holds = closed[0]!.holds.filter((hold) => holdKind(hold) === 'decode-failure');
   expect(holds).toHaveLength(21);
-  expect(holds[0]).toBe('decode-failure: packet 608 sequence 2: Packet 608 decoded 0/1 bytes');
+  expect(holds[0]).toBe('decode-failure: packet 608 sequence 2: Packet 608 decoded 1/2 bytes');
   expect(holds[20]).toBe('decode-failure: 5 more decode failure(s)');
   expect(drift[0]).toMatchObject({ kind: 'decode-failure', reasons: holds, details: { length: 25 } });
 });

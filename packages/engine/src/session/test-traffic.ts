@@ -1,93 +1,28 @@
-// Hand-made traffic for the session's tests: a tiny protocol, and connections whose every frame is told to a session.
+// For tests: connections on which the game's packets are sent one by one, each told to a session at once.
 import {
-  type CapturedPacket,
   type ChainEvent,
   type ExpiryReason,
   type Flow,
   type FrameEvent,
   flowDirection,
   flowKeyString,
-  type InterfaceDescription,
-  type ProtocolSchema,
   reverseFlow,
   xorTransform,
 } from '@orvane/capture';
+import { protocolAt, type Value } from '../../../../tools/traffic/encode.ts';
+import { Frame } from '../../../capture/src/frame.ts';
+import { captured, ETHERNET, ethernet, ipv4Packet } from '../../../capture/src/test-packets.ts';
+import { schema } from '../test-frames.ts';
 import type { DriftReport, LobbyObservation, SessionEvent, SessionMatch, SessionOptions } from '../types.ts';
 import { Session } from './session.ts';
 
-const EMPTY_IDS = [
-  200, 201, 602, 604, 605, 607, 608, 609, 610, 611, 617, 630, 1628, 1688, 1690, 1691, 1692, 1693, 1694,
-];
+const protocol = protocolAt(0, 3);
 
-type Fields = [name: string, type: string, kind?: 'enum'][];
-
-function classOf(...fields: Fields): ProtocolSchema['classes'][string] {
-  return {
-    fields: Object.fromEntries(fields.map(([name, type]) => [name, type])),
-    order: fields.map(([name, , kind]) => [name, kind ?? 'value']),
-  };
-}
-
-const int = (name: string): Fields[number] => [name, 'int'];
-const packet = (id: number, name: string) => [id, { class: name, name: `P${id}` }] as const;
-
-const SCHEMA: ProtocolSchema = {
-  schema_version: 'hand-made',
-  classes: {
-    Empty: classOf(),
-    Verify: classOf(['a', 'long']),
-    Start: classOf(['a', 'State']),
-    State: classOf(int('a'), int('b'), int('c'), int('d'), ['e', 'Battle']),
-    Battle: classOf(['a', 'long'], int('b'), int('c'), int('d'), int('e'), int('f'), int('g')),
-    End: classOf(int('a'), ['b', 'EndState']),
-    EndState: classOf(int('a'), ['b', 'long']),
-    RankData: classOf(
-      ['a', 'Result', 'enum'],
-      int('b'),
-      ['c', 'Rating'],
-      int('d'),
-      int('e'),
-      int('f'),
-      int('g'),
-      int('h'),
-      ['i', 'Rotation'],
-    ),
-    Rating: classOf(int('a'), int('b')),
-    Rotation: classOf(['a', 'List<Row>']),
-    Row: classOf(int('a'), int('b'), int('c')),
-    History: classOf(['a', 'List<Entry>']),
-    Entry: classOf(['a', 'long'], ['b', 'long']),
-  },
-  enums: { Result: { 0: 'NEC_OK' } },
-  packet_ids: Object.fromEntries([
-    ...EMPTY_IDS.map((id) => packet(id, 'Empty')),
-    packet(612, 'End'),
-    packet(1609, 'Start'),
-    packet(1673, 'RankData'),
-    packet(1681, 'History'),
-    packet(1687, 'Verify'),
-  ]),
-};
-
-/** A number as the protocol writes it: its sign in the lowest bit, 7 bits a byte. */
-export function long(value: bigint | number): number[] {
-  const signed = BigInt(value);
-  let rest = BigInt.asUintN(64, (signed << 1n) ^ (signed >> 63n));
-  const bytes: number[] = [];
-  for (; rest > 0x7fn; rest >>= 7n) bytes.push(Number(rest & 0x7fn) | 0x80);
-  return [...bytes, Number(rest)];
-}
-
-export const startBody = (matchId: bigint) => [1, 0, 0, 0, 0, 1, ...long(matchId), 0, 0, 0, 0, 0, 0];
-export const endBody = (matchId: bigint) => [0, 1, 0, ...long(matchId)];
-export const ratingBody = (rating: number, rows: [id: number, level: number][] = []) => [
-  ...[0, 0, 1, 0, ...long(rating), 0, 0, 0, 0, 0, 1, rows.length],
-  ...rows.flatMap(([id, level]) => [1, ...long(id), ...long(level), 0]),
-];
-export const historyBody = (ids: bigint[]) => [
-  ids.length,
-  ...ids.flatMap((id) => [1, ...long(5), ...long(id)]),
-];
+/** The fields of some packets, by position. */
+export const startBody = (matchId: bigint): Value => [{ 4: [matchId] }];
+export const endBody = (matchId: bigint): Value => ['NEC_OK', { 1: matchId }];
+export const ratingBody = (rating: number): Value => ({ 0: 'NEC_OK', 2: { 1: rating }, 8: [] });
+export const historyBody = (matchIds: bigint[]): Value => ['NEC_OK', matchIds.map((id) => [5n, id])];
 
 const SECOND = 1_000_000n;
 
@@ -114,17 +49,18 @@ export class Wire {
     this.fromServer = { ipVersion: 4, src: server, dst: client, sport: 9301, dport: port };
   }
 
-  server(packetId: number, body: number[] = []): FrameEvent {
-    return this.#traffic.frame(this.fromServer, this.interfaceId, packetId, body);
+  /** Sends a packet by its fields, or by its bytes where these are to be wrong. */
+  server(packetId: number, content: Value = []): FrameEvent {
+    return this.#traffic.frame(this.fromServer, this.interfaceId, packetId, content);
   }
 
-  client(packetId: number, body: number[] = []): FrameEvent {
-    return this.#traffic.frame(reverseFlow(this.fromServer), this.interfaceId, packetId, body);
+  client(packetId: number, content: Value = []): FrameEvent {
+    return this.#traffic.frame(reverseFlow(this.fromServer), this.interfaceId, packetId, content);
   }
 
   /** The client names the player, the server answers, and the search for a match begins. */
   queue(uid = 77n): void {
-    this.client(1687, long(uid));
+    this.client(1687, [uid]);
     this.server(1688);
     this.server(1690);
   }
@@ -149,12 +85,10 @@ export class Traffic {
   now = 1_790_000_000n * SECOND;
   #told: SessionEvent[] = [];
   #packets = 0;
-  #sequence = 0n;
   readonly #offsets = new Map<string, number>();
-  readonly #interfaces = new Map<number, InterfaceDescription>();
 
   constructor(options: Partial<SessionOptions> = {}) {
-    this.session = new Session({ schema: SCHEMA, lookups: { units: {}, equipment: {} }, ...options });
+    this.session = new Session({ schema, lookups: { units: {}, equipment: {} }, ...options });
   }
 
   wire(port: number, place: Omit<Place, 'port'> = {}): Wire {
@@ -175,32 +109,18 @@ export class Traffic {
     this.#told.push(...this.session.close());
   }
 
-  frame(flow: Flow, interfaceId: number, packetId: number, body: number[]): FrameEvent {
-    const packet = this.#packet(interfaceId);
+  frame(flow: Flow, interfaceId: number, packetId: number, content: Value): FrameEvent {
+    const index = this.#packets++;
+    const on = { ...ETHERNET, id: interfaceId };
+    const packet = { ...captured(EMPTY_PACKET, { index, on }), timestampTicks: this.now };
+    const body = bytesOf(packetId, content);
     const sighting = this.sighting(flow, interfaceId);
     const offset = this.#offsets.get(sighting.flowKey) ?? 0;
     const frameLen = body.length + 20;
     this.#offsets.set(sighting.flowKey, offset + frameLen);
-    this.#sequence += 1n;
-    const frame: FrameEvent = {
-      ...sighting,
-      kind: 'frame',
-      offset,
-      frameLen,
-      sequence: this.#sequence,
-      packetId,
-      compressed: false,
-      body: xorTransform(Uint8Array.from(body)),
-      transportBody: Uint8Array.from(body),
-      transportError: null,
-      src: flow.src,
-      dst: flow.dst,
-      sport: flow.sport,
-      dport: flow.dport,
-      arrival: this.now,
-      interface: interfaceId,
-      packetIndexes: [packet.index],
-    };
+    const sequence = BigInt(this.#packets);
+    const parts = { frameLen, sequence, packetId, compressed: false, body: xorTransform(body) };
+    const frame = new Frame(sighting, offset, parts, [index], true);
     this.feed({ kind: 'packet', packet });
     this.feed(frame);
     return frame;
@@ -215,28 +135,6 @@ export class Traffic {
       interfaceId,
       tsResolution: 1_000_000,
       sectionIndex: 0,
-    };
-  }
-
-  #packet(interfaceId: number): CapturedPacket {
-    return {
-      index: this.#packets++,
-      sectionIndex: 0,
-      interfaceId,
-      interface: this.#interfaces.getOrInsertComputed(interfaceId, (id) => ({
-        sectionIndex: 0,
-        id,
-        linkType: 101,
-        snapLen: 65535,
-        tsResolution: 1_000_000,
-        endian: '<',
-        options: new Uint8Array(),
-      })),
-      timestampTicks: this.now,
-      tsResolution: 1_000_000,
-      linkType: 101,
-      endian: '<',
-      bytes: EMPTY_SEGMENT,
     };
   }
 
@@ -258,11 +156,14 @@ export class Traffic {
   }
 }
 
-/** An IPv4 packet with a TCP header from port 9300 and no payload. */
-export const EMPTY_SEGMENT = new Uint8Array(40);
-EMPTY_SEGMENT.set([0x45, 0, 0, 40, 0, 0, 0, 0, 64, 6]);
-EMPTY_SEGMENT.set([9300 >> 8, 9300 & 0xff], 20);
-EMPTY_SEGMENT[32] = 0x50;
+/** A packet of the game without payload: a session needs only to know that there was one. */
+const EMPTY_PACKET = ethernet(ipv4Packet({}));
+
+/** Packets that the protocol lacks are empty. */
+function bytesOf(packetId: number, content: Value): Uint8Array {
+  if (content instanceof Uint8Array) return content;
+  return packetId in schema.packet_ids ? protocol.encode(packetId, content) : new Uint8Array();
+}
 
 interface Told {
   /** The matches' events in words: "match-1 opened queueing", "match-1 ended", "match-1 done 1694". */
