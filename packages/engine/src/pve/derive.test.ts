@@ -1,5 +1,5 @@
 // Boss attempts as they come out of a session that plays whole evenings.
-import { FeederChain, type FrameEvent } from '@orvane/capture';
+import { FeederChain } from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { captureBytes } from '../../../../tools/traffic/capture.ts';
 import { playEvening } from '../../../../tools/traffic/evening.ts';
@@ -8,7 +8,6 @@ import type { ActivityPlan, CaptureOptions, Played } from '../../../../tools/tra
 import { parseLookups } from '../match/lookups.ts';
 import { Session } from '../session/session.ts';
 import { lookupTexts, schema } from '../test-frames.ts';
-import type { SessionEvent, SessionMatch } from '../types.ts';
 import { derivePveAttempt } from './derive.ts';
 import { PveTracker } from './tracker.ts';
 import type { PveAttempt, PveAttemptInput, PveInfo, PveOrphan, PveTrackerOptions } from './types.ts';
@@ -33,17 +32,10 @@ function watch(played: Played, options: Partial<PveTrackerOptions> = {}, capture
     writeEvidence: ({ bytes }) => `slice-${slices.push(Buffer.from(bytes))}`,
   });
   const chain = new FeederChain();
-  const frames: FrameEvent[] = [];
-  const matches: SessionMatch[] = [];
-  const keep = (events: readonly SessionEvent[]) => {
-    for (const event of events) if (event.kind === 'match-closed') matches.push(event.match);
-  };
-  for (const event of [...chain.feed(captureBytes(played, capture)), ...chain.close()]) {
-    if (event.kind === 'frame') frames.push(event);
-    keep(session.feed(event));
-  }
-  keep(session.close());
-  const claimed = frames.map((frame) => tracker.claimed(frame));
+  const captured = [...chain.feed(captureBytes(played, capture)), ...chain.close()];
+  const told = [...captured.flatMap((event) => session.feed(event)), ...session.close()];
+  const matches = told.flatMap((event) => (event.kind === 'match-closed' ? [event.match] : []));
+  const claimed = captured.filter((event) => event.kind === 'frame').map((frame) => tracker.claimed(frame));
   return { tracker, attempts, infos, orphans, matches, slices, claimed };
 }
 
