@@ -24,6 +24,7 @@ test.each([
   ['src/page/history/a.ts', "import { X } from '../match/b.ts';", true],
   ['src/page/history/a.ts', "import { X } from '../stats/b.ts';", false],
   ['src/page/stats/a.ts', "import { X } from '@orvane/stats';", false],
+  ['src/page/unknown/a.ts', '', false],
   ['src/unknown/a.ts', '', false],
 ])('%s: %s', (file, source, allowed) => {
   expect(checkImports(rooms, file, source)).toHaveLength(allowed ? 0 : 1);

@@ -5,7 +5,7 @@ import { globSync, readFileSync } from 'node:fs';
 import { dirname, join, posix } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-/** A row of the table. Folders end in "/", and stand for every folder below them that has no row of its own. */
+/** A row of the table. Folders end in "/", and stand for all below them, or only for their own files if they have rooms. */
 interface Room {
   folder: string;
   mayImport: readonly string[];
@@ -48,7 +48,10 @@ export function checkImports(rooms: readonly Room[], file: string, source: strin
 
 function roomOf(rooms: readonly Room[], path: string): Room | undefined {
   const around = rooms.filter(({ folder }) => path.startsWith(folder));
-  return around.sort((a, b) => b.folder.length - a.folder.length)[0];
+  const [room] = around.sort((a, b) => b.folder.length - a.folder.length);
+  if (!room) return undefined;
+  const isDivided = rooms.filter(({ folder }) => folder.startsWith(room.folder)).length > 1;
+  return isDivided && path.includes('/', room.folder.length) ? undefined : room;
 }
 
 /** The ways by which files or folders that stand side by side need themselves again, each as a line for a person. */

@@ -111,7 +111,7 @@ describe('the message catalogs', () => {
 
   it('quote the button that accepts sharing as it reads', () => {
     for (const locale of LOCALES.filter((each) => each !== 'en')) {
-      expect(english.source(locale, 'share.sharing.help')).toContain(SHARE_ACCEPT_LABEL);
+      expect(english.source(locale, 'share.sharing.help'), locale).toContain(SHARE_ACCEPT_LABEL);
     }
   });
 });
