@@ -1,5 +1,5 @@
 // What is wrong with a file that was signed: each finding names the place, from "$" for the whole, and the fault.
-import { isCalendarInstant } from '@orvane/base';
+import { errorMessage, isCalendarInstant } from '@orvane/base';
 import { decodePublicKey } from './keypair.ts';
 
 export const DIGEST = /^[0-9a-f]{64}$/;
@@ -16,7 +16,7 @@ export function readJson(input: string | Uint8Array): { value: unknown } | { fau
   try {
     return { value: JSON.parse(typeof input === 'string' ? input : decodeUtf8(input)) };
   } catch (error) {
-    return { fault: `$: not valid JSON (${(error as Error).message})` };
+    return { fault: `$: not valid JSON (${errorMessage(error)})` };
   }
 }
 

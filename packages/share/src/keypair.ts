@@ -11,7 +11,7 @@ import {
 } from 'node:crypto';
 import { closeSync, mkdirSync, openSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { renameRetrying, syncFolder } from '@orvane/base';
+import { errorCode, errorMessage, renameRetrying, syncFolder } from '@orvane/base';
 import { ShareError } from './share-error.ts';
 
 export interface ShareKeypair {
@@ -54,7 +54,7 @@ function createKeyFile(path: string): boolean {
   try {
     file = openSync(path, 'wx', 0o600);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
+    if (errorCode(error) === 'EEXIST') return false;
     throw error;
   }
   try {
@@ -95,7 +95,7 @@ function parsePrivateKey(text: string, path: string): KeyObject {
   try {
     return createPrivateKey(text);
   } catch (error) {
-    const reason = (error as Error).message;
+    const reason = errorMessage(error);
     throw new ShareError(
       `${path} is not a readable private key (${reason}); move it aside to generate a new one`,
       [],

@@ -1,6 +1,6 @@
 // Checks a bundle as its receiver does: nothing in it is trusted before its form, its privacy and its signature hold.
 // The application only writes bundles; this holds what it writes against the receiver's rules.
-import { isCalendarInstant, isPlainObject } from '@orvane/base';
+import { errorMessage, isCalendarInstant, isPlainObject } from '@orvane/base';
 import { BUNDLE_VERSION, type ContributionBundle } from './bundle.ts';
 import { canonicalBytes } from './canonical-json.ts';
 import { contributionPolicyErrors, listed } from './contribution-policy.ts';
@@ -39,7 +39,7 @@ export function validateBundle(input: string | Uint8Array): BundleValidation {
     return { ok: true, errors: [], bundle: value as ContributionBundle, matchIds };
   } catch (error) {
     // A schema's file cannot be read: a bundle that nobody could check is refused like any other.
-    return refuse([`$: could not be validated (${(error as Error).message})`]);
+    return refuse([`$: could not be validated (${errorMessage(error)})`]);
   }
 }
 
@@ -96,7 +96,7 @@ function signatureFindings(bundle: JsonObject, { publicKey }: JsonObject): strin
     signed = canonicalBytes({ bundleVersion, createdAt, installation, contributions });
   } catch (error) {
     // Such as a number of too many digits, which is read as infinite.
-    return [(error as Error).message];
+    return [errorMessage(error)];
   }
   if (verifyBytes(publicKey, signed, signature)) return [];
   return ['$.signature: does not verify under installation.publicKey'];

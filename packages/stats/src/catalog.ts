@@ -1,7 +1,7 @@
 // The stat catalog in force, and the check that a newer one must pass.
 
 import { readFileSync } from 'node:fs';
-import { isPlainObject } from '@orvane/base';
+import { errorMessage, isPlainObject } from '@orvane/base';
 import type { StatCatalog } from './types.ts';
 
 /** The one format that this code reads. */
@@ -32,7 +32,7 @@ function readBuiltIn(): StatCatalog {
     statCatalogProblem = error;
     return error === null ? catalog : NO_CATALOG;
   } catch (error) {
-    statCatalogProblem = (error as Error).message;
+    statCatalogProblem = errorMessage(error);
     return NO_CATALOG;
   }
 }

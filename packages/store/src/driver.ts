@@ -2,6 +2,7 @@
 import { type Stats, statSync } from 'node:fs';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import { pathToFileURL } from 'node:url';
+import { errorCode } from '@orvane/base';
 import { StoreError } from './errors.ts';
 import { WriteAheadLog } from './write-ahead-log.ts';
 
@@ -263,7 +264,7 @@ class SqliteStatement<Row = SqlRow> {
     try {
       return read();
     } catch (error) {
-      if (!this.#hasOnlyNumbers || (error as NodeJS.ErrnoException).code !== 'ERR_OUT_OF_RANGE') throw error;
+      if (!this.#hasOnlyNumbers || errorCode(error) !== 'ERR_OUT_OF_RANGE') throw error;
       this.#hasOnlyNumbers = false;
       this.#statement.setReadBigInts(true);
       return read();
