@@ -1,7 +1,7 @@
 // What the game told of the player's standing in the raid, kept once however many captures saw it.
 import { sha256Hex } from '@orvane/base';
 import { ticksToIsoString } from '@orvane/capture';
-import type { PveInfo } from '@orvane/engine';
+import type { PveInfo, RaidRecord } from '@orvane/engine';
 import type { SqlInteger, SqliteDriver } from '@orvane/store';
 import { exactUid } from './battle-uid.ts';
 import { canonicalJson } from './canonical.ts';
@@ -20,7 +20,7 @@ export function ingestInfo({ driver, now }: CosmoContext, info: PveInfo): CosmoR
   const figures = [mode, result?.value ?? null, seasonHigh, total, f2Raw, f4Raw, f5Raw, unexpectedFields];
   // Only for its column: two with the same hash are twins by their figures already.
   const contentHash = sha256Hex(canonicalJson(info));
-  const told = JSON.stringify(records.map(recordValues));
+  const told = canonicalJson(records);
 
   return driver.transaction(() => {
     const twin = driver
@@ -31,7 +31,7 @@ export function ingestInfo({ driver, now }: CosmoContext, info: PveInfo): CosmoR
          ORDER BY id`,
       )
       .all(...figures, shifted(observedAt, -INFO_TWIN_MS), shifted(observedAt, INFO_TWIN_MS))
-      .find(({ id }) => JSON.stringify(storedRecords(driver, id).map(Object.values)) === told);
+      .find(({ id }) => canonicalJson(storedRecords(driver, id)) === told);
     if (twin !== undefined) {
       if (twin.after_battle_uid === null && after !== null) {
         driver.prepare('UPDATE cosmo_info SET after_battle_uid = ? WHERE id = ?').run(after, twin.id);
@@ -57,13 +57,14 @@ function shifted(at: string, milliseconds: number): string {
   return new Date(Date.parse(at) + milliseconds).toISOString();
 }
 
-function storedRecords(driver: SqliteDriver, infoId: number): RecordRow[] {
+function storedRecords(driver: SqliteDriver, infoId: number): RaidRecord[] {
   return driver
     .prepare<RecordRow>(
       `SELECT raid_group, grade_raw, score, ex_stage, added_int_raw, templates, gear_uid_count
        FROM cosmo_info_records WHERE info_id = ? ORDER BY ordinal`,
     )
-    .all(infoId);
+    .all(infoId)
+    .map(recordOf);
 }
 
 /** The latest first; all of them without a limit, which is -1 to SQLite. No screen lists them. */
@@ -76,5 +77,5 @@ export function infos({ driver }: CosmoContext, { limit = -1 }: { limit?: number
        FROM cosmo_info ORDER BY observed_at DESC, id DESC LIMIT ?`,
     )
     .all(limit)
-    .map(({ id, ...info }) => ({ ...info, records: storedRecords(driver, id).map(recordOf) }));
+    .map(({ id, ...info }) => ({ ...info, records: storedRecords(driver, id) }));
 }
