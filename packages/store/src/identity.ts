@@ -22,10 +22,13 @@ export function loadIdentityKey(path: string, { databaseExists }: { databaseExis
       'identity-key-missing',
     );
   }
-  if (!databaseExists && !createKey(path) && readFileSync(path).length === 0) {
-    // What a creation that was cut short leaves behind.
-    rmSync(path);
-    createKey(path);
+  if (!databaseExists) {
+    const isNew = createKey(path);
+    // An empty file is what a creation that was cut short leaves behind.
+    if (!isNew && readFileSync(path).length === 0) {
+      rmSync(path);
+      createKey(path);
+    }
   }
   const key = readFileSync(path);
   if (key.length === IDENTITY_KEY_BYTES) return key;
