@@ -2,7 +2,7 @@
 import { EVIDENCE_SLICE_INCOMPLETE, type MatchStatus, type TeamName } from '@orvane/engine';
 import type { BreakSkill } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import type { SqlInteger } from '../driver.ts';
+import type { SqlInteger, SqliteDriver } from '../driver.ts';
 import { idOf } from '../ids.ts';
 import { textList } from '../json-columns.ts';
 import { HISTORY_SOURCE_SESSION } from '../rank-history.ts';
@@ -56,20 +56,7 @@ export function clearForReplace(
   stored: StoredMatch,
   slicePath: string | null,
 ): ReplacedParts {
-  const players = driver
-    .prepare<{
-      side: TeamName;
-      uid: SqlInteger | null;
-      break_skill_id: number | null;
-      break_skill_level: number | null;
-    }>('SELECT side, uid, break_skill_id, break_skill_level FROM match_players WHERE match_id = ?')
-    .all(matchId);
-  const breakSkillOf = (team: TeamName) => {
-    const player = players.find(({ side }) => side === team);
-    if (player?.break_skill_id == null || player.break_skill_level === null) return null;
-    return { skillId: player.break_skill_id, level: player.break_skill_level };
-  };
-
+  const replaced = readReplacedParts(driver, matchId, stored.self_team);
   // Gear and potentials go with their units.
   for (const table of ['match_players', 'match_units', 'draft_events']) {
     driver.prepare(`DELETE FROM ${table} WHERE match_id = ?`).run(matchId);
@@ -93,9 +80,25 @@ export function clearForReplace(
     )
     .run(stored.week_of, matchId);
   driver.prepare('DELETE FROM rating_observations WHERE match_id = ? AND ingest_copy = 1').run(matchId);
+  return replaced;
+}
 
+function readReplacedParts(driver: SqliteDriver, matchId: bigint, selfTeam: TeamName | null): ReplacedParts {
+  const players = driver
+    .prepare<{
+      side: TeamName;
+      uid: SqlInteger | null;
+      break_skill_id: number | null;
+      break_skill_level: number | null;
+    }>('SELECT side, uid, break_skill_id, break_skill_level FROM match_players WHERE match_id = ?')
+    .all(matchId);
+  const breakSkillOf = (team: TeamName) => {
+    const player = players.find(({ side }) => side === team);
+    if (player?.break_skill_id == null || player.break_skill_level === null) return null;
+    return { skillId: player.break_skill_id, level: player.break_skill_level };
+  };
   return {
-    selfUid: idOf(players.find(({ side }) => side === stored.self_team)?.uid),
+    selfUid: idOf(players.find(({ side }) => side === selfTeam)?.uid),
     breakSkills: { Ateam: breakSkillOf('Ateam'), Bteam: breakSkillOf('Bteam') },
   };
 }
