@@ -114,7 +114,7 @@ function joinBans(bans: readonly BanSums[]): BanSums {
   return { ...total({ complete: 0 }, bans), units: addedUp(bans.map(({ units }) => units)) };
 }
 
-/** Adds the counts to a sum that begins with zeros. */
+/** Adds the counts to a sum that begins with zeros. What else the records hold is left out. */
 function total<Counts extends object>(sum: Counts, all: readonly NoInfer<Counts>[]): Counts {
   for (const counts of all) addNumbers(sum, counts);
   return sum;
@@ -144,7 +144,7 @@ interface Unit extends Named {
   isFielded: 0 | 1;
   isBanned: 0 | 1;
   /** Its place in the draft, from 0. */
-  place: number | null;
+  pick: number | null;
 }
 
 function readMatches(driver: SqliteDriver, weekOf: string | null): Match[] {
@@ -195,7 +195,7 @@ function readMatches(driver: SqliteDriver, weekOf: string | null): Match[] {
   );
   for (const [place, isAteam, templateId, name, isFielded, isBanned, pick] of units) {
     const match = matches[place]!;
-    match[sideOf(match, isAteam)].units.push({ templateId, name, isFielded, isBanned, place: pick });
+    match[sideOf(match, isAteam)].units.push({ templateId, name, isFielded, isBanned, pick });
   }
   return matches;
 }
@@ -231,7 +231,7 @@ function sumUpTeams(teams: readonly Team[]): Omit<SideSums, 'fights'> {
   const useOf = (templateId: number) => units.getOrInsertComputed(templateId, unused);
   for (const team of teams) {
     const fielded: number[] = [];
-    for (const { templateId, name, isFielded, isBanned, place } of team.units) {
+    for (const { templateId, name, isFielded, isBanned, pick } of team.units) {
       if (templateId === null) continue;
       const use = useOf(templateId);
       addName(use, name);
@@ -242,10 +242,10 @@ function sumUpTeams(teams: readonly Team[]): Omit<SideSums, 'fights'> {
         countResult(use, team.won);
       }
       use.bannedInDraft += isBanned;
-      if (place === null) continue;
+      if (pick === null) continue;
       use.drafted++;
-      use.picks += place + 1;
-      if (place === 0) use.openedWith++;
+      use.picks += pick + 1;
+      if (pick === 0) use.openedWith++;
     }
     if (team.preBan !== null) useOf(team.preBan).preBanned++;
     if (fielded.length !== TEAM_SIZE) continue;
@@ -276,7 +276,7 @@ function unused(): UnitUse {
 }
 
 function isDraftObserved({ hasPlayer, units }: Team): boolean {
-  return hasPlayer && units.some(({ place }) => place !== null);
+  return hasPlayer && units.some(({ pick }) => pick !== null);
 }
 
 // ---- Bans. ----
@@ -327,7 +327,7 @@ function sumUpFirstPicks(matches: readonly Match[]): Pick<WeekSums, 'firstPicks'
     const picker = firstPick === null ? 'unknown' : firstPick === 1 ? 'self' : 'opponent';
     countMatch(firstPicks.getOrInsertComputed(picker, noResults), self.won);
     if (firstPick !== 0) continue;
-    const opener = opponent.units.find(({ templateId, place }) => templateId !== null && place === 0);
+    const opener = opponent.units.find(({ templateId, pick }) => templateId !== null && pick === 0);
     if (!opener) continue;
     const row = openers.getOrInsertComputed(opener.templateId!, () => ({ name: null, ...noResults() }));
     addName(row, opener.name);
