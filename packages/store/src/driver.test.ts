@@ -41,13 +41,10 @@ test('every value comes back as it was given, with all digits of an integer', ()
 
 test('a long answer can come as lists of its columns', () => {
   driver.exec("INSERT INTO notes VALUES (1, 'one', 0.5, NULL), (2, NULL, 2, x'07')");
-  for (const last of [2, 3])
-    expect(driver.lists('SELECT id, text, real, bytes FROM notes WHERE id < ?', last)).toEqual(
-      [
-        [1, 'one', 0.5, null],
-        [2, null, 2, new Uint8Array([7])],
-      ].slice(0, last - 1),
-    );
+  const below = (id: number) => driver.lists('SELECT id, text, real, bytes FROM notes WHERE id < ?', id);
+  const first = [1, 'one', 0.5, null];
+  expect(below(2)).toEqual([first]);
+  expect(below(3)).toEqual([first, [2, null, 2, new Uint8Array([7])]]);
   expect(() => driver.lists('SELECT ?', 2n ** 53n)).toThrow(RangeError);
 });
 

@@ -3,6 +3,7 @@ import type { PveAttempt, PveEnd } from '@orvane/engine';
 import { expect, test } from 'vitest';
 import { playAttempts, recordAttempts } from '../../../../tools/traffic/attempts.ts';
 import { openTestStore } from '../test-store.ts';
+import type { CosmoAttemptsOptions } from '../types.ts';
 
 const { attempts, infos } = recordAttempts(playAttempts([{}]));
 const whole = attempts[0] as PveAttempt & { end: PveEnd };
@@ -64,8 +65,7 @@ test('attempts are listed in time, each with whether it was a new best', () => {
   const { store } = at;
   for (const plan of PLANS.toReversed()) store.ingest(attemptOf(plan));
   const latestFirst = PLANS.map(({ uid }) => uid).reverse();
-  const uids = (...options: Parameters<typeof store.attempts>) =>
-    store.attempts(...options).map(({ battleUid }) => battleUid);
+  const uids = (options?: CosmoAttemptsOptions) => store.attempts(options).map(({ battleUid }) => battleUid);
   expect(uids()).toEqual(latestFirst);
   expect(uids({ limit: 3, before: latestFirst[1]! })).toEqual(latestFirst.slice(2, 5));
   expect(uids({ before: '5000' })).toEqual([]);

@@ -1,5 +1,6 @@
 import { dumpsJson } from '@orvane/engine';
 import { expect, test } from 'vitest';
+import { insertRow } from '../insert-row.ts';
 import { normalize } from '../make-record.ts';
 import { Store } from '../store.ts';
 import { MATCH_PLAN, type MatchPlan, memoryStore, sessionMatch, TEST_IDENTITY_KEY } from '../test-matches.ts';
@@ -12,16 +13,14 @@ function contradict(store: Store, changes: Partial<MatchPlan>): void {
     .prepare('SELECT status, content_hash FROM matches WHERE match_id = ?')
     .get(incoming.matchId);
   store.driver.prepare('UPDATE matches SET conflict = 1 WHERE match_id = ?').run(incoming.matchId);
-  store.driver
-    .prepare(
-      `INSERT INTO orphans (kind, match_id, reason, observed_at, content_hash, payload)
-       VALUES ('conflict', ?, 'content-hash-conflict', '', ?, ?)`,
-    )
-    .run(
-      incoming.matchId,
-      normalize(incoming.decoded, TEST_IDENTITY_KEY).content_hash,
-      dumpsJson({ stored, incoming }),
-    );
+  insertRow(store.driver, 'orphans', {
+    kind: 'conflict',
+    match_id: incoming.matchId,
+    reason: 'content-hash-conflict',
+    observed_at: '',
+    content_hash: normalize(incoming.decoded, TEST_IDENTITY_KEY).content_hash,
+    payload: dumpsJson({ stored, incoming }),
+  });
 }
 
 test('conflicts that come only from what a copy missed are cleared once', () => {

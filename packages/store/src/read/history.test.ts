@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { Store } from '../store.ts';
 import { MATCH_PLAN, memoryStore, sessionMatch } from '../test-matches.ts';
+import type { MatchListOptions } from './matches.ts';
 
 let store: Store;
 beforeEach(() => {
@@ -23,28 +24,29 @@ describe('pages', () => {
     );
     for (const [index, start] of starts.entries()) row.run(index + 1, start);
   };
-  const ids = (options?: Parameters<Store['listMatches']>[0]) =>
+  const ids = (options?: MatchListOptions) =>
     store.listMatches(options).map((match) => Number(match.matchId));
 
   test('reach every match, whichever starts are equal or missing', () => {
     // Five at each of ten instants and 75 without one: page edges fall inside both.
     const instant = (index: number) => `2026-09-23T18:0${index % 10}:00.000Z`;
     insert(Array.from({ length: 125 }, (_, index) => (index < 50 ? instant(index) : null)));
-    const reached: number[] = [];
-    const sizes: number[] = [];
-    for (let page = ids(); page.length > 0; page = ids({ beforeId: `${reached.at(-1)}` })) {
-      reached.push(...page);
-      sizes.push(page.length);
-    }
-    expect(sizes).toEqual([50, 50, 25]);
+    const pagesOf = (limit: number) => {
+      const pages: number[][] = [];
+      let page = ids({ limit });
+      while (page.length > 0) {
+        pages.push(page);
+        page = ids({ limit, beforeId: `${page.at(-1)}` });
+      }
+      return pages;
+    };
+    const pages = pagesOf(50);
+    const reached = pages.flat();
+    expect(pages.map(({ length }) => length)).toEqual([50, 50, 25]);
     expect(new Set(reached).size).toBe(125);
     expect(reached).toEqual(ids({ limit: 125 }));
     expect(reached.slice(0, 6)).toEqual([50, 40, 30, 20, 10, 49]);
-    const inSevens = (last?: number): number[] => {
-      const page = ids({ limit: 7, ...(last && { beforeId: BigInt(last) }) });
-      return page.length === 0 ? [] : [...page, ...inSevens(page.at(-1))];
-    };
-    expect(inSevens()).toEqual(reached);
+    expect(pagesOf(7).flat()).toEqual(reached);
   });
 
   test('go on from an instant, or from a match that is gone', () => {
