@@ -40,6 +40,8 @@ function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
   const tables = tablesOf(data);
   /** What the capability table was made from; a build without the table has none. */
   const site = isPlainObject(data.capabilities.site) ? data.capabilities.site : null;
+
+  // First the lookups that others need.
   const pick: Catalog['pick'] = (text) => pickText(text, locale);
 
   const set: Catalog['set'] = (id) =>
