@@ -44,45 +44,33 @@ export interface RatingSession {
 
 /** A pause of more than `gapMs` parts two sessions. */
 export function groupSessions(timed: readonly TimedPoint[], gapMs = SESSION_GAP_MS): RatingSession[] {
-  const sessions: RatingSession[] = [];
-  let seen = new Set<string>();
-  let session: RatingSession | null = null;
-  for (const [i, { point, t, charted }] of timed.entries()) {
-    if (session === null || t - session.endAt > gapMs) {
-      session = openSession(i, t, point.rating, session);
-      sessions.push(session);
-      seen = new Set();
-    }
-    session.to = i + 1;
-    session.endAt = t;
-    session.endRating = point.rating;
-    session.low = Math.min(session.low, point.rating);
-    session.high = Math.max(session.high, point.rating);
-    if (charted) session.charted++;
-    if (point.matchId === null || seen.has(point.matchId)) continue;
-    seen.add(point.matchId);
-    session.matches++;
-    if (point.selfWon === true) session.wins++;
-    if (point.selfWon === false) session.losses++;
-  }
-  return sessions;
+  const starts = [...timed.keys()].filter((i) => i === 0 || timed[i]!.t - timed[i - 1]!.t > gapMs);
+  return starts.map((from, nth) => sessionOf(timed, from, starts[nth + 1] ?? timed.length));
 }
 
-function openSession(from: number, t: number, rating: number, before: RatingSession | null): RatingSession {
+function sessionOf(timed: readonly TimedPoint[], from: number, to: number): RatingSession {
+  const own = timed.slice(from, to);
+  const first = own[0]!;
+  const last = own.at(-1)!;
+  const ratings = own.map(({ point }) => point.rating);
+  // A match counts once, by its first point.
+  const byMatch = Map.groupBy(own, ({ point }) => point.matchId);
+  byMatch.delete(null);
+  const verdicts = [...byMatch.values()].map(([opening]) => opening!.point.selfWon);
   return {
     from,
-    to: from,
-    startAt: t,
-    endAt: t,
-    startRating: rating,
-    endRating: rating,
-    low: rating,
-    high: rating,
-    matches: 0,
-    wins: 0,
-    losses: 0,
-    charted: 0,
-    breakBefore: before && t - before.endAt,
+    to,
+    startAt: first.t,
+    endAt: last.t,
+    startRating: first.point.rating,
+    endRating: last.point.rating,
+    low: Math.min(...ratings),
+    high: Math.max(...ratings),
+    matches: verdicts.length,
+    wins: verdicts.filter((won) => won === true).length,
+    losses: verdicts.filter((won) => won === false).length,
+    charted: own.filter(({ charted }) => charted).length,
+    breakBefore: from === 0 ? null : first.t - timed[from - 1]!.t,
   };
 }
 
