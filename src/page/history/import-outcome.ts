@@ -32,20 +32,8 @@ export function importOutcome(result: ImportResult | ImportCancelled): ImportOut
 
 function rankedOutcome(result: ImportResult): ImportOutcome {
   const { matches, fatal, warningsCapped: capped = false } = result;
-  const own = result.warnings
-    .filter((warning) => fatal === undefined || !sameCoded(warning, fatal))
-    .map(formatCoded);
-  const failed = result.cosmo?.failed ?? 0;
-  if (failed > 0) own.unshift(t('history.import.cosmoFailed', { n: failed }));
-  // The last of too many says only that there are more in the log.
-  const warnings = capped ? own.slice(0, -1) : own;
-  const details = warnings.slice(0, LISTED_WARNINGS);
-  const more = warnings.length - details.length;
-  if (more > 0)
-    details.push(
-      t(capped ? 'history.import.moreWarningsCapped' : 'history.import.moreWarnings', { n: more }),
-    );
-
+  const warnings = warningsOf(result);
+  const details = listed(warnings, capped);
   if (fatal !== undefined) {
     const reason = formatCoded(fatal);
     if (matches.length === 0)
@@ -66,6 +54,26 @@ function rankedOutcome(result: ImportResult): ImportOutcome {
   }
   const nothing = result.cosmo === undefined ? 'history.import.noneFound' : 'history.import.noRankedFound';
   return { toast: imported ?? t(nothing), notice: null };
+}
+
+/** All but the one that tells why the import ended early: the title says that. */
+function warningsOf({ warnings, fatal, warningsCapped, cosmo }: ImportResult): string[] {
+  const others = warnings.filter((warning) => fatal === undefined || !sameCoded(warning, fatal));
+  // The last of too many says only that there are more in the log.
+  const told = (warningsCapped ? others.slice(0, -1) : others).map(formatCoded);
+  const failed = cosmo?.failed ?? 0;
+  return failed > 0 ? [t('history.import.cosmoFailed', { n: failed }), ...told] : told;
+}
+
+/** The first of them, and how many more there are. */
+function listed(warnings: readonly string[], capped: boolean): string[] {
+  const first = warnings.slice(0, LISTED_WARNINGS);
+  const more = warnings.length - first.length;
+  if (more === 0) return first;
+  return [
+    ...first,
+    t(capped ? 'history.import.moreWarningsCapped' : 'history.import.moreWarnings', { n: more }),
+  ];
 }
 
 /** How many matches there were of each kind. */
