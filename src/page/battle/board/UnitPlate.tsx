@@ -28,14 +28,12 @@ interface UnitPlateProps {
 }
 
 export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitPlateProps) {
-  const { unitId, alive, hp, maxHp, barrier, gauge, chances, extraTurn } = now;
+  const { unitId, alive, hp, maxHp, gauge, chances, extraTurn } = now;
   const { guard } = focus;
   const acting = unitId === focus.actor;
   const picked = guard !== null && guard.pickedUnitId === unitId;
   const guarding = guard !== null && guard.guardUnitId === unitId;
   const name = names.unitName(unitId);
-  const buffs = showHidden ? now.buffs : now.buffs.filter(({ buffId }) => names.buff(buffId).shown !== false);
-  const hidden = now.buffs.length - buffs.length;
   const change = before === undefined ? 0 : now.hp - before.hp;
   const chanceTip: TipContent =
     chances === null ? {} : { title: name, meta: chanceFacts(chances), body: t('board.plate.chanceNote') };
@@ -109,26 +107,7 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
           : alive && t('board.plate.gauge', { pct: formatPercent(gauge / GAUGE_FULL) })}
       </span>
       {info.maxToughness > 0 && <Toughness left={now.toughness} max={info.maxToughness} />}
-      <div className="unit-plate__effects">
-        {watchedSkills(now.skills, names).map((state) => (
-          <SkillPip key={state.skillId} state={state} names={names} />
-        ))}
-        <Barrier now={barrier} before={before?.barrier ?? barrier} />
-        {buffs.map((state) => (
-          <BuffPip key={state.buffId} state={state} names={names} />
-        ))}
-        {hidden > 0 && (
-          <span
-            className="dim small"
-            {...tipItem({
-              title: t('board.plate.hidden.title', { n: hidden }),
-              body: t('board.plate.hidden.tip'),
-            })}
-          >
-            +{hidden}
-          </span>
-        )}
-      </div>
+      <Effects now={now} before={before} showHidden={showHidden} names={names} />
     </article>
   );
 }
@@ -165,6 +144,36 @@ function Tag({ tip, marks, children }: TagProps) {
     <span className="unit-plate__tag" {...marks} {...tipItem(tip)}>
       {children}
     </span>
+  );
+}
+
+type EffectsProps = Pick<UnitPlateProps, 'now' | 'before' | 'showHidden' | 'names'>;
+
+function Effects({ now, before, showHidden, names }: EffectsProps) {
+  const { skills, barrier, buffs } = now;
+  const shown = showHidden ? buffs : buffs.filter(({ buffId }) => names.buff(buffId).shown !== false);
+  const hidden = buffs.length - shown.length;
+  return (
+    <div className="unit-plate__effects">
+      {watchedSkills(skills, names).map((state) => (
+        <SkillPip key={state.skillId} state={state} names={names} />
+      ))}
+      <Barrier now={barrier} before={before?.barrier ?? barrier} />
+      {shown.map((state) => (
+        <BuffPip key={state.buffId} state={state} names={names} />
+      ))}
+      {hidden > 0 && (
+        <span
+          className="dim small"
+          {...tipItem({
+            title: t('board.plate.hidden.title', { n: hidden }),
+            body: t('board.plate.hidden.tip'),
+          })}
+        >
+          +{hidden}
+        </span>
+      )}
+    </div>
   );
 }
 
