@@ -2,20 +2,7 @@ import type { BreakSkillInfo, StepEvent } from '@orvane/shared';
 import { expect, test } from 'vitest';
 import { namesOf, sideLabel } from './names.ts';
 import { captionOf, captionText } from './steps/captions.ts';
-import { BOARD, fight, skillEvent, steps, teamBoard } from './test-log.ts';
-
-const INFO: BreakSkillInfo = {
-  skillId: 104,
-  unitId: 5,
-  level: 10,
-  maxLevel: 10,
-  name: 'Twilight Veil',
-  desc: null,
-  icon: null,
-  cooldown: 8,
-  breakPoints: 3,
-  domain: null,
-};
+import { BOARD, BREAK_SKILL, fight, skillEvent, steps, teamBoard } from './test-log.ts';
 
 test('whatever is not known is called by its number', () => {
   const names = namesOf(fight());
@@ -42,7 +29,7 @@ test('a Break Skill that acts is called by its name, also when only the fight te
   const block = { unitId: 10, skillId: 105, points: 0, cooldown: 0, uses: 0, domain: null };
   const board = { ...BOARD, opponent: teamBoard([], { breakSkill: block }) };
   const log = fight({
-    steps: steps({ ...used(INFO), board }, used({ ...INFO, name: 'Later' })),
+    steps: steps({ ...used(BREAK_SKILL), board }, used({ ...BREAK_SKILL, name: 'Later' })),
   });
   const names = namesOf(log);
   expect(names.breakSkill('self')?.name).toBe('Twilight Veil');

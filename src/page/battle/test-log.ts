@@ -4,6 +4,7 @@ import type {
   BattleLogView,
   Board,
   BreakdownView,
+  BreakSkillInfo,
   LuckSide,
   SideName,
   SideTotals,
@@ -197,6 +198,19 @@ export function breakdown(facts: Partial<BreakdownView> = {}): BreakdownView {
     ...facts,
   };
 }
+
+export const BREAK_SKILL: BreakSkillInfo = {
+  skillId: 104,
+  unitId: 5,
+  level: 10,
+  maxLevel: 10,
+  name: 'Twilight Veil',
+  desc: null,
+  icon: null,
+  cooldown: 8,
+  breakPoints: 3,
+  domain: null,
+};
 
 function unit(unitId: number, side: SideName, name: string | null) {
   return { unitId, side, templateId: 1000 + unitId, name, portrait: null, maxToughness: 3 };

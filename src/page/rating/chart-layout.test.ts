@@ -1,8 +1,8 @@
 import type { RatingPoint } from '@orvane/shared';
 import { expect, test } from 'vitest';
+import { MINUTE } from '../kit/formatters.ts';
 import { chartLayout, nearestTo, niceStep, type Plotted } from './chart-layout.ts';
 
-const MINUTE = 60_000;
 const START = Date.parse('2026-11-15T19:00:00Z');
 
 /** One result point a match, a minute apart, with two hours between the sessions. */

@@ -1,22 +1,18 @@
-import type { BattleLogView, SideName, UnitBoard } from '@orvane/shared';
+import type { BattleLogView, UnitBoard } from '@orvane/shared';
 import { expect, test } from 'vitest';
 import { namesOf } from '../names.ts';
 import { focusOf } from '../step-focus.ts';
-import { fight, steps, teamBoard, unitBoard } from '../test-log.ts';
+import { BREAK_SKILL, fight, steps, teamBoard, unitBoard } from '../test-log.ts';
 import { markup, words } from '../test-words.ts';
 import { BreakSkillBadge } from './BreakSkillBadge.tsx';
 import { TeamRow } from './board.tsx';
 
-function row(
-  now: UnitBoard[],
-  before: UnitBoard[] = [],
-  facts: Partial<BattleLogView> = {},
-  side: SideName = 'opponent',
-) {
+/** The opponent's row. */
+function row(now: UnitBoard[], before: UnitBoard[] = [], facts: Partial<BattleLogView> = {}) {
   const log = fight(facts);
   return (
     <TeamRow
-      side={side}
+      side="opponent"
       team={teamBoard(now)}
       before={new Map(before.map((unit) => [unit.unitId, unit]))}
       log={log}
@@ -41,12 +37,7 @@ test('much toughness is a bar with its count, and a broken one says so', () => {
     const units = fight().units.map((unit) => ({ ...unit, maxToughness }));
     return markup(row([unitBoard(6, { toughness })], [], { units }));
   };
-  expect(
-    tough(8, 3)
-      .match(/<i( data-on="true")?><\/i>/g)
-      ?.slice(-8)
-      .join(''),
-  ).toBe('<i data-on="true"></i>'.repeat(3) + '<i></i>'.repeat(5));
+  expect(tough(8, 3)).toContain(`>${'<i data-on="true"></i>'.repeat(3)}${'<i></i>'.repeat(5)}</span>`);
   expect(tough(9, 4)).toContain('4 / 9');
   expect(tough(3, -2)).toContain('Toughness broken');
   expect(tough(0, 0)).not.toContain('Toughness');
@@ -55,17 +46,7 @@ test('much toughness is a bar with its count, and a broken one says so', () => {
 test('a domain without a name bears its number, and says only what it does without either', () => {
   const tip = (id: number | null) => {
     const domain = { id, name: null, desc: 'Slows every foe.', turns: 3 };
-    const info = {
-      skillId: 1,
-      unitId: 90,
-      level: 1,
-      maxLevel: 5,
-      name: 'Falling Lance',
-      desc: null,
-      icon: null,
-    };
-    const rules = { cooldown: 8, breakPoints: 3, domain };
-    return markup(<BreakSkillBadge info={{ ...info, ...rules }} state={null} acting={false} />);
+    return markup(<BreakSkillBadge info={{ ...BREAK_SKILL, domain }} state={null} acting={false} />);
   };
   expect(tip(7)).toContain('Domain Deployment: Domain #7, for 3 turns. Slows every foe.');
   expect(tip(null)).toMatch(/Slows every foe\./);
