@@ -23,6 +23,7 @@ export function UnitEndTable({ units, side }: UnitEndTableProps) {
   return (
     <ColumnTable
       name={side === 'A' ? 'cosmo-party' : 'cosmo-boss'}
+      className="unit-ends"
       columns={columns(units, side)}
       rows={units}
       // A summon may stand on a side twice, and the order is fixed.
