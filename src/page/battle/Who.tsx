@@ -39,7 +39,7 @@ export function Who({ unitId, names }: WhoProps) {
   );
 }
 
-/** A name that no other word in its sentence goes by. */
+/** A name that stands alone, or in a sentence without a word that goes by its sound: all others take `inlineName`. */
 export function unitNameNode(unitId: number | null, names: BattleNames): TextNode {
   const name = names.unitName(unitId);
   return catalogNamed(unitId, names) ? <span {...gameText()}>{name}</span> : name;

@@ -268,7 +268,7 @@ function PotentialItem({ potential }: { potential: Potential }) {
     ],
   };
   const line = {
-    name: <span {...(name === null ? {} : gameText())}>{label}</span>,
+    name: <span {...(name !== null && gameText())}>{label}</span>,
     level,
     share: pct(share),
   };

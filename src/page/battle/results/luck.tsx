@@ -13,7 +13,7 @@ import { nodeList } from '../../kit/node-list.tsx';
 import { gameText, term } from '../../kit/terms.ts';
 import { type TipContent, tipItem } from '../../kit/tips.ts';
 import { bp, CERTAIN, n } from '../figures.ts';
-import { type BattleNames, SIDES, sideLabel } from '../names.ts';
+import { type BattleNames, SIDES, type StepOf, sideLabel } from '../names.ts';
 import { unitNameNode } from '../Who.tsx';
 import './tables.css';
 import './luck.css';
@@ -223,11 +223,7 @@ function guardLine(guard: LuckGuard, log: BattleLogView, names: BattleNames): st
   const { stepIndex, attackerUnitId, pickedUnitId, guardUnitId, chance } = guard;
   const step = stepIndex === null ? undefined : log.steps[stepIndex];
   const turn = step?.turn ?? null;
-  let skill: string | null = null;
-  if (step?.kind === 'skill')
-    skill =
-      step.skillName ??
-      (step.skillId === null ? null : t('board.skill.unnamed', { id: String(step.skillId) }));
+  const skill = step?.kind === 'skill' ? skillOf(step) : null;
   const parts = {
     kind: skill === null ? 'attack' : 'skill',
     skill: skill ?? '',
@@ -238,6 +234,11 @@ function guardLine(guard: LuckGuard, log: BattleLogView, names: BattleNames): st
   };
   const key = chance === null ? 'board.luck.guard' : 'board.luck.guardAt';
   return turn === null ? t(key, parts) : t(`${key}.onTurn`, { ...parts, turn: String(turn) });
+}
+
+function skillOf({ skillName, skillId }: StepOf<'skill'>): string | null {
+  if (skillName !== null) return skillName;
+  return skillId === null ? null : t('board.skill.unnamed', { id: String(skillId) });
 }
 
 /** The units that guarded, each with how often it did. */

@@ -240,10 +240,10 @@ function markText({ kind, delta }: SpeedEffect): string {
   return `${formatSigned(delta)}?`;
 }
 
-function SpeedMarks({ u }: { u: OpeningViewUnit }) {
+function SpeedMarks({ u: { speedEffects } }: { u: OpeningViewUnit }) {
   return (
     <span className="roll__marks mute small">
-      {u.speedEffects.map((effect) => (
+      {speedEffects.map((effect) => (
         <span key={effect.kind}>{markText(effect)} </span>
       ))}
     </span>

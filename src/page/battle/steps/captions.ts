@@ -55,7 +55,8 @@ export function headlineParts({ skillSlot, skillName, skillId }: StepOf<'skill'>
 
 /**
  * The message of a skill's line and what stands in it; null where the skill stands alone. A reaction names who acts:
- * all else is done by the unit whose turn it is.
+ * all else is done by the unit whose turn it is. A `Part` is what a name becomes: an element in the step's own line, and
+ * still a name in its caption.
  */
 export function skillLine<Part>(
   step: StepOf<'skill'>,
