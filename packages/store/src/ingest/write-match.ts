@@ -51,14 +51,6 @@ export function writeMatch(
   const slicePath = kept?.path ?? ownSlice;
 
   const replaced = stored ? clearForReplace(context, matchId, stored, slicePath) : NOTHING_REPLACED;
-  if (replaced.selfUid !== null && selfUid !== null && replaced.selfUid !== selfUid) {
-    moveHistoryEntries(context, {
-      from: replaced.selfUid,
-      to: selfUid,
-      capturedMatchId: matchId,
-      raws: extras.rankHistory.map(({ raw }) => dumpsJson(raw)),
-    });
-  }
   const columns = {
     ...documentColumns(decoded, record, selfTeam),
     ...sessionColumns(session),
@@ -86,16 +78,34 @@ export function writeMatch(
     writeRotationEvidence(context, decoded, matchId, timing.startedAt ?? now, timing);
     writeRatingEvidence(context, decoded, matchId, timing.startedAt, selfUid);
   }
+  writeRankHistory(context, write, selfUid, replaced.selfUid);
+  if (ownSlice !== null) recordSlice(context, matchId, ownSlice, evidence, now);
+}
+
+function writeRankHistory(
+  context: StoreContext,
+  { matchId, extras: { rankHistory } }: MatchWrite,
+  selfUid: bigint | null,
+  earlierUid: bigint | null,
+): void {
+  // The stored copy took another player for the collecting one.
+  if (earlierUid !== null && selfUid !== null && earlierUid !== selfUid) {
+    moveHistoryEntries(context, {
+      from: earlierUid,
+      to: selfUid,
+      capturedMatchId: matchId,
+      raws: rankHistory.map(({ raw }) => dumpsJson(raw)),
+    });
+  }
   insertHistoryEntries(
     context,
-    extras.rankHistory.map((entry) => ({
+    rankHistory.map((entry) => ({
       ...entry,
       uid: selfUid,
       source: HISTORY_SOURCE_SESSION,
       capturedMatchId: matchId,
     })),
   );
-  if (ownSlice !== null) recordSlice(context, matchId, ownSlice, evidence, now);
 }
 
 function documentColumns(
