@@ -164,6 +164,12 @@ function readMatches(driver: SqliteDriver, weekOf: string | null): Match[] {
       });
       return { matchId, selfIsAteam, self: team(1), opponent: team(0) };
     });
+  fillInPlayers(driver, matches);
+  fillInUnits(driver, matches);
+  return matches;
+}
+
+function fillInPlayers(driver: SqliteDriver, matches: readonly Match[]): void {
   const players = driver.lists<
     [place: number, isAteam: 0 | 1, firstPick: 0 | 1 | null, preBan: number | null]
   >(
@@ -178,6 +184,9 @@ function readMatches(driver: SqliteDriver, weekOf: string | null): Match[] {
     team.preBan = preBan;
     team.hasPlayer = true;
   }
+}
+
+function fillInUnits(driver: SqliteDriver, matches: readonly Match[]): void {
   const units = driver.lists<
     [
       place: number,
@@ -197,7 +206,6 @@ function readMatches(driver: SqliteDriver, weekOf: string | null): Match[] {
     const match = matches[place]!;
     match[sideOf(match, isAteam)].units.push({ templateId, name, isFielded, isBanned, pick });
   }
-  return matches;
 }
 
 /** For `json_each`, whose key is then the place of a match in the list. */
