@@ -17,7 +17,7 @@ export type * from './src/battle/types.ts';
 export { HOLD_KINDS, type HoldKind, holdKind } from './src/hold-kinds.ts';
 export { buildPlacedMatch } from './src/match/build-record.ts';
 export { digestStart } from './src/match/extras.ts';
-export { enrichGear, parseLookups } from './src/match/lookups.ts';
+export { enrichGear, type NamedGear, parseLookups } from './src/match/lookups.ts';
 export { decodeKnownFrame, packetClassForId } from './src/match/readers.ts';
 export {
   BATTLE_PACKET_IDS,

@@ -1,5 +1,5 @@
 // Brings stored gear up to a newer equipment table: fills in names, slots and sets, and the issues they decide.
-import { enrichGear, type TeamName } from '@orvane/engine';
+import { enrichGear, type NamedGear, type TeamName } from '@orvane/engine';
 import type { StoreContext } from './context.ts';
 import { integerOf, textOf } from './document-values.ts';
 import type { SqlInteger } from './driver.ts';
@@ -37,7 +37,7 @@ export interface EquipmentRepairReport {
 }
 
 /** What the table says of a piece of gear, as a row holds it. */
-interface NamedGear {
+interface NamedGearRow {
   template_id: number | null;
   name: string | null;
   slot_name: string | null;
@@ -52,7 +52,7 @@ interface GearKey {
   gear_slot: number;
 }
 
-interface GearRow extends GearKey, NamedGear {
+interface GearRow extends GearKey, NamedGearRow {
   level: number | null;
   main_stat_id: number | null;
   main_value_raw: SqlInteger | null;
@@ -101,7 +101,7 @@ function fillGear(
 ): Set<SqlInteger> {
   // The table is asked once for each kind of gap: the rows are many, and some gear belongs to no set for good.
   const gaps = driver
-    .prepare<NamedGear>(
+    .prepare<NamedGearRow>(
       `SELECT DISTINCT template_id, name, slot_name, set_id FROM match_equipment ${WITH_GAPS}`,
     )
     .all()
@@ -109,7 +109,7 @@ function fillGear(
   const touched = new Set<SqlInteger>();
   if (gaps.length === 0) return touched;
   const rows = driver
-    .prepare<GearKey & NamedGear>(
+    .prepare<GearKey & NamedGearRow>(
       `SELECT match_id, side, slot, gear_slot, template_id, name, slot_name, set_id FROM match_equipment
        ${WITH_GAPS} AND template_id IN (SELECT value FROM json_each(?))`,
     )
@@ -131,8 +131,8 @@ function fillGear(
 const WITH_GAPS = 'WHERE template_id IS NOT NULL AND (name IS NULL OR slot_name IS NULL OR set_id IS NULL)';
 
 /** A gear row with its gaps filled from the table; null when the table has nothing to add. */
-function filled(row: NamedGear, equipment: unknown): NamedGear | null {
-  const piece: Parameters<typeof enrichGear>[0] = { template_id: row.template_id };
+function filled(row: NamedGearRow, equipment: unknown): NamedGearRow | null {
+  const piece: NamedGear = { template_id: row.template_id };
   enrichGear(piece, equipment);
   const name = row.name ?? textOf(piece.name);
   const slot_name = row.slot_name ?? textOf(piece.slot);
