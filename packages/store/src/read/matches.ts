@@ -91,8 +91,10 @@ function pageBehind(
   const last = driver
     .prepare<{ started_at: string | null }>('SELECT started_at FROM matches WHERE match_id = ?')
     .get(id);
+  // Nothing tells any more where the page before ended.
+  if (!last && before === null) return [];
   const startedAt = last ? last.started_at : before;
-  if (startedAt === null) return last ? page(driver, limit, 'started_at IS NULL AND match_id < ?', id) : [];
+  if (startedAt === null) return page(driver, limit, 'started_at IS NULL AND match_id < ?', id);
   // In one query, joined by OR, the two conditions would have SQLite sort the whole rest of the history.
   const rows = page(driver, limit, '(started_at, match_id) < (?, ?)', startedAt, id);
   return rows.length < limit ? [...rows, ...page(driver, limit - rows.length, 'started_at IS NULL')] : rows;
