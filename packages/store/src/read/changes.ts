@@ -36,6 +36,7 @@ function othersVersion(driver: SqliteDriver): number {
 
 // ---- The record, and each week of it. ----
 
+/** The SQL for what a change marks, by the name that a trigger has for the row: "old" or "new". */
 type Marked = (row: string) => string;
 
 /** What the lists of matches, opponents, ratings and builds are made from. */

@@ -14,9 +14,9 @@ import { QUALIFYING_SQL } from './qualifying-matches.ts';
 import type { StoredSubstat } from './sides.ts';
 import { journeyOf, numbersOf } from './values.ts';
 
-/** One unit's newest build, with what its stat sheet is made from. */
 interface NewestBuild extends LinedUpBuild {
   mode: string;
+  /** What its stat sheet is made from, put together when asked: most builds are counted without their sheet. */
   sheet: () => StoredUnitDetail;
 }
 
