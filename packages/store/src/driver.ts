@@ -109,7 +109,7 @@ export class SqliteDriver {
     return this.#within('BEGIN', work);
   }
 
-  #within<Result>(begin: string, work: () => Result): Result {
+  #within<Result>(begin: 'BEGIN' | 'BEGIN IMMEDIATE', work: () => Result): Result {
     if (this.#isInTransaction) return work();
     // Only a write asks for the lock at once.
     if (begin === 'BEGIN') this.#database.exec(begin);

@@ -98,8 +98,9 @@ function surrenderOf(giveUpAckSeen: boolean | null, reason: EndReason | null): b
 }
 
 function rankHistoryOf(value: unknown, fallbackCapturedAt: string): ExtrasPlan['rankHistory'] {
+  if (!Array.isArray(value)) return [];
   const entries: ExtrasPlan['rankHistory'] = [];
-  for (const entry of Array.isArray(value) ? value.map(record) : []) {
+  for (const entry of value.map(record)) {
     if (entry?.raw === undefined) continue;
     entries.push({
       raw: entry.raw as Numbered,
