@@ -4,6 +4,7 @@ export { makeFolder, syncFile, syncFolder } from './src/durable-files.ts';
 export { errorCode, errorMessage, fileErrorText } from './src/error-text.ts';
 export { firstPast } from './src/halving-search.ts';
 export { unlessMissing } from './src/missing-file.ts';
+export { oneAfterAnother } from './src/one-after-another.ts';
 export { isPlainObject } from './src/plain-object.ts';
 export { plausibleNow } from './src/plausible-now.ts';
 export { type CommandResult, type CommandRunner, runCommand } from './src/run-program.ts';

@@ -2,6 +2,7 @@
 
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { oneAfterAnother } from '@orvane/base';
 import type { SchemaSet } from '@orvane/capture';
 import type { MatchLookups } from '@orvane/engine';
 import type { CaptureStatus, DriftStatus, ImportResult, MatchesChange } from '@orvane/shared';
@@ -33,8 +34,7 @@ export class Pipeline {
   readonly #live: LiveControl;
   readonly #chunkBytes: number;
   readonly #importsEnd = new AbortController();
-  /** Settled when the last import that was asked for has ended. It never fails. */
-  #imports: Promise<unknown> = Promise.resolve();
+  readonly #importInTurn = oneAfterAnother();
   #closed: Promise<void> | null = null;
 
   constructor({
@@ -119,12 +119,10 @@ export class Pipeline {
   /** Imports a capture file once those asked for before are done. */
   async runFile(path: string, options: ImportOptions = {}): Promise<ImportResult> {
     this.#refuseWhenClosed();
-    const before = this.#imports;
-    const result = before.then(() =>
-      importFile(this.#context, path, this.#chunkBytes, { signal: this.#importsEnd.signal, ...options }),
+    const { signal } = this.#importsEnd;
+    return this.#importInTurn(() =>
+      importFile(this.#context, path, this.#chunkBytes, { signal, ...options }),
     );
-    this.#imports = result.catch(() => {});
-    return result;
   }
 
   /** Starts capturing on the named adapter, or on the one that carries the game. A failure is told by the status. */
@@ -176,7 +174,8 @@ export class Pipeline {
 
   async #close(): Promise<void> {
     await this.#live.stop();
-    await this.#imports;
+    // Its turn comes when all imports have ended.
+    await this.#importInTurn(() => undefined);
     const { changes, unsaved } = this.#context;
     await changes.stop();
     await unsaved.retry();

@@ -1,4 +1,5 @@
 // Saves a change of the settings that the player makes, after the questions that it calls for.
+import { oneAfterAnother } from '@orvane/base';
 import { CodedError, coded, type Settings, type SettingsPatch } from '@orvane/shared';
 import type { UploadController } from '../contracts/controllers.ts';
 import type { DataSource } from '../contracts/data-source.ts';
@@ -17,14 +18,10 @@ interface SaveContext {
 
 export type SaveSettings = (patch: SettingsPatch) => Promise<Settings>;
 
-/** One change at a time, in the order asked; one that fails holds up none. */
+/** One change at a time, in the order asked. */
 export function createSettingsSaver(context: SaveContext): SaveSettings {
-  let last: Promise<unknown> = Promise.resolve();
-  return (patch) => {
-    const saved = last.then(() => save(context, patch));
-    last = saved.catch(() => undefined);
-    return saved;
-  };
+  const inTurn = oneAfterAnother();
+  return (patch) => inTurn(() => save(context, patch));
 }
 
 async function save(context: SaveContext, patch: SettingsPatch): Promise<Settings> {

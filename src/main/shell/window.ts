@@ -1,5 +1,5 @@
 // The application's window, through the lives of more than one browser if need be.
-import { errorMessage } from '@orvane/base';
+import { errorMessage, oneAfterAnother } from '@orvane/base';
 import type { EventContract, EventName } from '@orvane/shared';
 import type { WindowEvent } from '../../bridge/json-channel.ts';
 import type { PressedAt, Question } from '../../window/window-calls.ts';
@@ -62,8 +62,8 @@ export class BrowserWindow implements AppWindow {
   #session: BrowserSession | null = null;
   #menu: BuiltMenu = buildMenu([], process.platform);
   #language = 'und';
-  /** Settles when the last box to save in is done with: there is one at a time. */
-  #saved: Promise<unknown> = Promise.resolve();
+  /** There is one box to save in at a time. */
+  readonly #saveInTurn = oneAfterAnother();
   /** Windows takes a moment to tell it. */
   #documents: Promise<string> | null = null;
   #closing = false;
@@ -130,9 +130,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   chooseSavePath(options: SaveOptions): Promise<string | null> {
-    const chosen = this.#saved.then(() => this.#chooseSavePath(options));
-    this.#saved = chosen.catch(() => undefined);
-    return chosen;
+    return this.#saveInTurn(() => this.#chooseSavePath(options));
   }
 
   #chooseSavePath(options: SaveOptions): Promise<string | null> {
