@@ -18,16 +18,14 @@ beforeAll(async () => {
     throw new Error('not asked for here');
   };
   const { store, pipeline, dataDir } = evening;
-  const systemLanguages = ['ko-KR'];
+  const surroundings = { dataDir, launchLocale: null, systemLanguages: ['ko-KR'] };
   source = new StoreDataSource({
     store,
     pipeline,
     passes: { retain },
     capture: createOfflineCaptureFactory(),
     view: createCatalogView(createCatalog('en')),
-    settings: new StoredSettings(store, { dataDir, launchLocale: null, systemLanguages }),
-    launchLocale: null,
-    systemLanguages,
+    settings: new StoredSettings(store, surroundings),
     sharing: { sharePreview: refuse, shareExport: refuse, shareLog: refuse },
     diagnostics: () => ({ diagnostics: refuse, diagnosticsReport: refuse, hideFile() {} }),
   });

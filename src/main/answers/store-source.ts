@@ -15,7 +15,6 @@ import type { CaptureFactory } from '../capture/types.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { DataAnswers, DataEvents, DataSource, ImportPcapngOptions } from '../contracts/data-source.ts';
 import { type Listener, Listeners } from '../contracts/listeners.ts';
-import { type LaunchLocale, localeStateOf } from '../contracts/locale.ts';
 import type { Diagnostics } from '../diagnostics/store-diagnostics.ts';
 import type { EvidencePasses } from '../evidence/passes.ts';
 import type { Pipeline } from '../pipeline/pipeline.ts';
@@ -41,8 +40,6 @@ interface StoreSourceOptions {
   /** In any language: the source takes the one of the settings. */
   view: CatalogView;
   settings: StoredSettings;
-  launchLocale: LaunchLocale | null;
-  systemLanguages: readonly string[];
   sharing: Omit<Sharing, 'close'>;
   diagnostics: (context: RecordContext) => Diagnostics;
 }
@@ -146,8 +143,7 @@ export class StoreDataSource implements DataSource {
   // ---- Settings and languages. ----
 
   localeState(): LocaleState {
-    const { launchLocale: override, systemLanguages: system } = this.#options;
-    return localeStateOf(this.getSettings(), { override, system, view: this.#view });
+    return this.#settings.localeState(this.#view);
   }
 
   getSettings(): Settings {

@@ -105,8 +105,6 @@ export function openPlayerRecord({
     capture,
     view,
     settings,
-    launchLocale,
-    systemLanguages,
     sharing,
     diagnostics: (context) =>
       createDiagnostics({ ...context, pipeline, runtime, settings: () => settings.read() }),

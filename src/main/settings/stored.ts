@@ -2,6 +2,7 @@
 import {
   effectiveSharing,
   isLocale,
+  type LocaleState,
   PLAY_REGIONS,
   type PlayRegion,
   type RetentionPolicy,
@@ -12,7 +13,8 @@ import {
   sharingChoiceAfter,
 } from '@orvane/shared';
 import type { Store } from '@orvane/store';
-import { type LaunchLocale, localeFromSystem } from '../contracts/locale.ts';
+import type { CatalogView } from '../catalog/view-types.ts';
+import { type LaunchLocale, localeFromSystem, localeStateOf } from '../contracts/locale.ts';
 import { isFeedAddress } from './feed-address.ts';
 
 export const SETTINGS_KEYS = {
@@ -74,6 +76,11 @@ export class StoredSettings {
       ...answers,
       uiDrafts: this.#flag('uiDrafts'),
     };
+  }
+
+  localeState(view: CatalogView): LocaleState {
+    const { launchLocale: override, systemLanguages: system } = this.#surroundings;
+    return localeStateOf(this.read(), { override, system, view });
   }
 
   /** Whether sharing would be in effect after the patch. Saves nothing. */
