@@ -11,7 +11,15 @@ import { orFailurePage } from './failure-page.ts';
 import { answerFileRequests } from './file-requests.ts';
 import { inputScript, PageChannel, pageScript } from './page-channel.ts';
 import { type Serve, type ServedFile, ShellError, type WindowOptions } from './shell.ts';
-import { attachTab, followWorlds, INPUT_WORLD, PAGE_ORIGIN, type Tab, WINDOW_ORIGIN } from './tab.ts';
+import {
+  attachTab,
+  followWorlds,
+  INPUT_WORLD,
+  PAGE_ORIGIN,
+  type ScriptWorlds,
+  type Tab,
+  WINDOW_ORIGIN,
+} from './tab.ts';
 
 const SHOW_TIMEOUT_MS = 30_000;
 const BINDING = 'orvaneTell';
@@ -94,6 +102,7 @@ async function loadDocuments(
   const worlds = followWorlds(tab);
   const eventName = randomUUID();
   const channel = new PageChannel(tab, worlds, eventName);
+  const session: BrowserSession = { browser, tab, channel, ...callsInto(tab, worlds) };
   const ready = Promise.withResolvers<void>();
   // It may fail when nobody waits for it any more.
   ready.promise.catch(() => undefined);
@@ -112,6 +121,23 @@ async function loadDocuments(
   serveDocuments(tab, files, options);
   followConsole(tab, options.onConsoleError);
 
+  // On a busy computer, a document that was asked for at once could begin without what it needs.
+  await prepareForDocuments(browser, tab, [
+    { source: pageScript(BINDING, eventName, files.bridge) },
+    { source: inputScript(BINDING, files.input), worldName: INPUT_WORLD },
+  ]);
+  await Promise.all([tab.call('Page.navigate', { url: `${WINDOW_ORIGIN}/` }), ready.promise]);
+  // There is nothing to go back to.
+  await tab.call('Page.resetNavigationHistory', {});
+  closeStrayWindows(browser, tab);
+  returnToPage(tab, () => session.call('reloadPage'));
+  return session;
+}
+
+function callsInto(
+  tab: Tab,
+  worlds: ScriptWorlds,
+): Pick<BrowserSession, 'call' | 'callForObject' | 'evaluate'> {
   async function callWindow(name: string, values: unknown[], returnByValue: boolean): Promise<RemoteObject> {
     const answer = await tab.call('Runtime.callFunctionOn', {
       functionDeclaration: CALL_WINDOW,
@@ -125,24 +151,8 @@ async function loadDocuments(
     return resultOf(answer);
   }
 
-  // On a busy computer, a document that was asked for at once could begin without what it needs.
-  await prepareForDocuments(browser, tab, [
-    { source: pageScript(BINDING, eventName, files.bridge) },
-    { source: inputScript(BINDING, files.input), worldName: INPUT_WORLD },
-  ]);
-  await Promise.all([tab.call('Page.navigate', { url: `${WINDOW_ORIGIN}/` }), ready.promise]);
-  // There is nothing to go back to.
-  await tab.call('Page.resetNavigationHistory', {});
-  closeStrayWindows(browser, tab);
-  const call: BrowserSession['call'] = async (name, ...values) =>
-    (await callWindow(name, values, true)).value as never;
-  returnToPage(tab, () => call('reloadPage'));
-
   return {
-    browser,
-    tab,
-    channel,
-    call,
+    call: async (name, ...values) => (await callWindow(name, values, true)).value as never,
     callForObject: async (name, ...values) => (await callWindow(name, values, false)).objectId ?? null,
     async evaluate(expression) {
       if (worlds.page === null) throw new Error('There is no page to run this in');
