@@ -5,7 +5,7 @@ import { dirname, extname, join, parse, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { errorMessage } from '@orvane/base';
 import type { Question, SaveChoice, SaveStep } from '../../window/window-calls.ts';
-import type { SaveOptions } from './shell.ts';
+import type { SaveOptions, SaveWords } from './shell.ts';
 
 const IS_WINDOWS = process.platform === 'win32';
 /** What Windows takes in no name. After a colon, it would write where no folder shows it. */
@@ -55,18 +55,22 @@ export async function chooseSavePath(
       continue;
     }
     name = choice.name.trim();
-    if (IS_WINDOWS && FORBIDDEN.split(' ').some((one) => path.slice(parse(path).root.length).includes(one))) {
-      problem = words.characters(FORBIDDEN);
-      continue;
-    }
     const file = extname(path).toLowerCase() === extension ? path : path + extension;
-    try {
-      await mkdir(dirname(file), { recursive: true });
-    } catch (error) {
-      problem = errorMessage(error);
-      continue;
-    }
-    if (!existsSync(file) || (await mayReplace(box, options, file))) return file;
+    problem = await makeFolderFor(file, words);
+    if (problem === null && (!existsSync(file) || (await mayReplace(box, options, file)))) return file;
+  }
+}
+
+/** Why no file can have this path; null when its folder is there. */
+async function makeFolderFor(file: string, words: SaveWords): Promise<string | null> {
+  const names = file.slice(parse(file).root.length);
+  if (IS_WINDOWS && FORBIDDEN.split(' ').some((sign) => names.includes(sign)))
+    return words.characters(FORBIDDEN);
+  try {
+    await mkdir(dirname(file), { recursive: true });
+    return null;
+  } catch (error) {
+    return errorMessage(error);
   }
 }
 

@@ -27,17 +27,7 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
   } catch (error) {
     lock?.close();
     if ((error as { errcode?: number }).errcode === SQLITE_BUSY)
-      return {
-        state: 'second',
-        isLeaving: existsSync(leaving),
-        summon: () => {
-          // Without a byte in it, the file finds room on a full disk too. One that is there stays as it is: in a folder that
-          // somebody else made, it may be a link to a file of the player's.
-          if (!existsSync(summons)) writeFileSync(summons, '');
-          const now = new Date();
-          utimesSync(summons, now, now);
-        },
-      };
+      return { state: 'second', isLeaving: existsSync(leaving), summon: () => touch(summons) };
     return { state: 'refused', cause: error };
   }
   try {
@@ -63,4 +53,14 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
       lock.close();
     },
   };
+}
+
+/**
+ * Without a byte in it, the file finds room on a full disk too. One that is there stays as it is: in a folder that somebody
+ * else made, it may be a link to a file of the player's.
+ */
+function touch(file: string): void {
+  if (!existsSync(file)) writeFileSync(file, '');
+  const now = new Date();
+  utimesSync(file, now, now);
 }
