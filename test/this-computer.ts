@@ -27,7 +27,7 @@ export function needsBrowser(): void {
   if (LACKS_BROWSER) skipTest('this computer has no browser that Orvane can use');
 }
 
-/** As `beforeAll`, in a file where every test needs a browser. */
+/** As `beforeAll`, where every test of the file or group needs a browser. */
 export function beforeAllInBrowser(prepare: () => Promise<void>): void {
   beforeEach(needsBrowser);
   if (!LACKS_BROWSER) beforeAll(prepare);

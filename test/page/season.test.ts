@@ -16,9 +16,10 @@ import type { CatalogView } from '../../src/main/catalog/view-types.ts';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { buildStatsReport } from '../../src/main/reports/statistics.ts';
 import { storeSeason } from '../../tools/bench/season-history.ts';
-import { openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import type { OpenedPage } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
-import { needs, needsBrowser } from '../this-computer.ts';
+import { needs } from '../this-computer.ts';
+import { openPage, withBrowser } from './browser.ts';
 
 /** The matches at these places, by start. */
 const at = (...places: number[]) =>
@@ -343,19 +344,27 @@ test('the statistics report names units by the catalog, else as they were record
   );
 });
 
-test('the Stats screen shows what SQL counts, for either side', async () => {
-  needsBrowser();
+describe('the Stats screen', () => {
   const view = createCatalogView(createCatalog('en'));
   const sample = sampleAnswers();
-  const browser = await startBrowser();
-  try {
-    let told = (report: StatsReport) => report;
-    const { page, push, settled } = await openPage(browser, {
+  afterAll(sample.close);
+  let window: OpenedPage;
+  /** What the page is told in place of the report. */
+  let told = (report: StatsReport) => report;
+
+  withBrowser(async () => {
+    window = await openPage({
       answer: (channel, request) =>
         channel === 'stats.get'
           ? told(buildStatsReport(store, view, request ?? {}))
           : sample.answer(channel, request),
     });
+    await window.page.click('[data-rail] [data-screen="stats"]');
+    await window.settled();
+  });
+
+  test('shows what SQL counts, for either side', async () => {
+    const { page } = window;
     // biome-ignore lint/suspicious/noExplicitAny: the shell answers whatever was selected
     const expectTable = async (table: string, sql: string, cells: (row: any) => (string | number)[]) => {
       const shown = await page
@@ -383,7 +392,6 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
       return `${healingBounded ? 'at least ' : ''}${whole(average!)}`;
     };
 
-    await page.click('[data-rail] [data-screen="stats"]');
     for (const side of ['self', 'opponent'] as const) {
       await page.locator(`.switch [data-side="${side}"]`).click();
       await expectTable('units', unitsOf(side), (row) => [
@@ -445,14 +453,35 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
       row.fieldedBySelf,
       row.fieldedByOpponent,
     ]);
+  });
 
-    // One key leads to the end, also of a screen that nobody has scrolled yet.
-    const pane = page.locator('.pane:has(.stats)');
+  test('leads to its end with one key, also before anybody has scrolled', async () => {
+    const pane = window.page.locator('.pane:has(.stats)');
     await pane.press('End');
     const left = () => pane.evaluate((it) => it.scrollHeight - it.clientHeight - Math.round(it.scrollTop));
     await expect.poll(left).toBeLessThanOrEqual(1);
+  });
 
-    // A long table draws the rows before the eye, also when what stands above it has changed its height.
+  /** The longest table, at least on the opponents' side: only its rows near the eye are drawn. */
+  const TEAMS = '[data-table="compositions"]';
+
+  async function scrollIntoTeams(): Promise<void> {
+    await window.page.locator(TEAMS).evaluate((table) => {
+      table.closest('.pane')!.scrollTop += table.getBoundingClientRect().top + 1500;
+    });
+    await window.settled();
+  }
+  /** Whether a row of it is drawn where the player looks. */
+  const isAtEye = () =>
+    window.page.evaluate(
+      () => document.elementFromPoint(600, 820)?.closest('tr')?.hasAttribute('data-composition') ?? false,
+    );
+  const drawnTeams = () => window.page.locator(`${TEAMS} tbody tr[aria-rowindex]`);
+  const countTeams = async () => Number(await window.page.getAttribute(TEAMS, 'aria-rowcount')) - 1;
+
+  test('draws a long table before the eye, also when what stands above it has changed its height', async () => {
+    const { page, push, settled } = window;
+    await page.locator('.switch [data-side="opponent"]').click();
     told = (report) => ({
       ...report,
       units: { ...report.units, opponent: { ...report.units.opponent, rows: [] } },
@@ -460,40 +489,39 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
     });
     await push('matches:changed', { reason: 'reset', matchIds: [] });
     await settled();
-    await page.locator('[data-table="compositions"]').evaluate((table) => {
-      table.closest('.pane')!.scrollTop += table.getBoundingClientRect().top + 1500;
-    });
-    await settled();
-    const atEye = () =>
-      page.evaluate(
-        () => document.elementFromPoint(600, 820)?.closest('tr')?.hasAttribute('data-composition') ?? false,
-      );
-    await expect.poll(atEye).toBe(true);
+    await scrollIntoTeams();
+    await expect.poll(isAtEye).toBe(true);
 
-    // Each row stands where it does among all of them, and the browser's search finds every one.
-    const rows = page.locator('[data-table="compositions"] tbody tr[aria-rowindex]');
-    const places = () =>
-      rows.evaluateAll((drawn) => {
-        const top = drawn[0]!.closest('tbody')!.getBoundingClientRect().top;
-        const { height } = drawn[0]!.getBoundingClientRect();
-        return drawn.map((row) => Math.round((row.getBoundingClientRect().top - top) / height) + 2);
-      });
-    const indexes = () => rows.evaluateAll((drawn) => drawn.map((row) => Number(row.ariaRowIndex)));
-    expect(await places()).toEqual(await indexes());
-    const total = Number(await page.getAttribute('[data-table="compositions"]', 'aria-rowcount')) - 1;
-    expect(await rows.count()).toBeLessThan(total);
+    // Each row stands where it does among all of them.
+    const rows = drawnTeams();
+    const places = await rows.evaluateAll((drawn) => {
+      const top = drawn[0]!.closest('tbody')!.getBoundingClientRect().top;
+      const { height } = drawn[0]!.getBoundingClientRect();
+      return drawn.map((row) => Math.round((row.getBoundingClientRect().top - top) / height) + 2);
+    });
+    expect(places).toEqual(await rows.evaluateAll((drawn) => drawn.map((row) => Number(row.ariaRowIndex))));
+    expect(await rows.count()).toBeLessThan(await countTeams());
     // Who hears the table meets no row without cells.
-    const heard = page.locator('[data-table="compositions"]').getByRole('row');
+    const heard = page.locator(TEAMS).getByRole('row');
     expect(await heard.count()).toBe((await rows.count()) + 1);
+  });
+
+  test("lets the browser's own search find every row of a long table", async () => {
+    const { page, settled } = window;
+    await page.locator('.switch [data-side="opponent"]').click();
+    await scrollIntoTeams();
+    const total = await countTeams();
     await page.keyboard.press('Control+f');
-    await expect.poll(() => rows.count()).toBe(total);
-    expect(await atEye()).toBe(true);
+    await expect.poll(() => drawnTeams().count()).toBe(total);
+    expect(await isAtEye()).toBe(true);
     for (const side of ['Your side', 'Opponents'])
       await page.locator('.switch').getByRole('button', { name: side }).click();
     await settled();
-    expect(await rows.count()).toBe(total);
+    expect(await drawnTeams().count()).toBe(total);
+  });
 
-    // A chosen week is read whole, with how many matches it has.
+  test('shows a chosen week whole, and keeps the tabs in their place from week to week', async () => {
+    const { page, settled } = window;
     const week = page.locator('.week-picker select');
     await week.selectOption({ index: 2 });
     await settled();
@@ -504,7 +532,7 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
     });
     expect(cut).toBe(0);
 
-    // Who goes through the weeks finds the tabs where they were, also below a longer sentence.
+    // The sentence above them is longer for some weeks.
     const tops = new Set<number>();
     for (let index = 0; index < (await week.locator('option').count()); index += 1) {
       await week.selectOption({ index });
@@ -512,10 +540,7 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
       tops.add(await page.locator('[role="tablist"]').evaluate((tabs) => tabs.getBoundingClientRect().top));
     }
     expect([...tops]).toHaveLength(1);
-  } finally {
-    await browser.close();
-    sample.close();
-  }
+  });
 });
 
 describe('the fights', () => {
