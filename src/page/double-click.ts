@@ -9,12 +9,14 @@ interface OnClicks {
 
 /** `view` differs whenever another screen is shown. The answer goes to the element that holds the screens. */
 export function useDoubleClicks(view: string): OnClicks {
-  const clicked = useRef('');
+  /** What the first half of a double click met. */
+  const first = useRef('');
   function hear(event: MouseEvent<Element>): void {
-    const button = (event.target as Element).closest('button');
-    const met = `${view} ${button?.textContent}`;
-    if (event.detail < 2) clicked.current = met;
-    if (clicked.current === met) return;
+    // Another button may take the very element of the pressed one: its words tell them apart.
+    const words = (event.target as Element).closest('button')?.textContent;
+    const met = `${view} ${words}`;
+    if (event.detail < 2) first.current = met;
+    if (first.current === met) return;
     event.preventDefault();
     event.stopPropagation();
   }

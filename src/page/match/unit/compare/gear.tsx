@@ -27,6 +27,10 @@ type Pieces = Pick<UnitDetail, 'equipment'>;
 
 const SLOT_UNKNOWN = { ...UNKNOWN, slotUnknown: true };
 
+/**
+ * A capture may not tell in which slot a piece was worn. Such a piece stands beside the one of the other build that it most
+ * likely replaces; where it could be another one, the row is left open, so that no difference is shown that may be none.
+ */
 export function gearRows(subject: Pieces, other: Pieces): CompareRow[] {
   const right = placePieces(other.equipment);
   const ours = adoptSlots(placePieces(subject.equipment), right);

@@ -67,7 +67,7 @@ function setsRow(subject: UnitDetail, other: UnitDetail): CompareRow {
 
 /** The sets that a build wears, and a key that two builds share exactly when these are the same. */
 function setsCell({ equipment }: UnitDetail): { key: string; node: ReactNode } {
-  // Then by their ids, in any order that is the same for both builds: equal sets stand alike.
+  // Sets with equal counts go by their ids, so that the same sets stand alike in both builds.
   const worn = setGroups(equipment).sort(
     (a, b) => b.count - a.count || (String(a.set.id) < String(b.set.id) ? -1 : 1),
   );
