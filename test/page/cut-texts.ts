@@ -10,11 +10,8 @@ export function cutTexts(): string[] {
     const range = document.createRange();
     range.selectNodeContents(text);
     const { left, right, width } = range.getBoundingClientRect();
-    for (
-      let frame: Element | null = width > 0 ? text.parentElement : null;
-      frame;
-      frame = frame.parentElement
-    ) {
+    if (width === 0) continue;
+    for (let frame: Element | null = text.parentElement; frame; frame = frame.parentElement) {
       const { overflowX, textOverflow } = getComputedStyle(frame);
       if (overflowX === 'auto' || textOverflow === 'ellipsis') break;
       const edges = frame.getBoundingClientRect();

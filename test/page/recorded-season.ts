@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createCatalog } from '@orvane/catalog';
 import { openPlayerRecord, type PlayerRecord } from '../../src/main/application/player-record.ts';
+import { closeAll } from '../../src/main/application/quit.ts';
 import { createCatalogView } from '../../src/main/catalog/catalog-view.ts';
 import { runtimeFacts } from '../../src/main/contracts/runtime.ts';
 import { PROTOCOL_FOLDER } from '../../src/main/pipeline/protocol.ts';
@@ -37,8 +38,7 @@ export async function recordSeason(matches: number): Promise<RecordedSeason> {
     record,
     played,
     async close() {
-      for (const group of [record.closing.together, record.closing.inTurn])
-        for (const end of Object.values(group)) await end();
+      await closeAll(record.closing, () => {});
       rmSync(dataDir, { recursive: true });
     },
   };
