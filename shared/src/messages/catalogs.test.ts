@@ -17,30 +17,27 @@ import { type MessageKey, NAMESPACES } from './english.ts';
 interface Shape {
   /** Arguments with their kinds and branches, and tags: what a translation must share with its English text. */
   parts: Set<string>;
-  arguments: Map<string, 'text' | 'number'>;
+  arguments: Set<string>;
   pluralBranches: Set<string>;
 }
 
 function shapeOf(source: string): Shape {
-  const shape: Shape = { parts: new Set(), arguments: new Map(), pluralBranches: new Set() };
-  const { parts } = shape;
+  const shape: Shape = { parts: new Set(), arguments: new Set(), pluralBranches: new Set() };
   visit(parse(source.replaceAll("'", "''")), (element) => {
     if (isLiteralElement(element) || isPoundElement(element)) return;
     const name = element.value;
     if (isTagElement(element)) {
-      parts.add(`<${name}>`);
-    } else if (isPluralElement(element)) {
-      parts.add(`${name}: ${element.pluralType}`);
-      shape.arguments.set(name, 'number');
+      shape.parts.add(`<${name}>`);
+      return;
+    }
+    shape.arguments.add(name);
+    if (isPluralElement(element)) {
+      shape.parts.add(`${name}: ${element.pluralType}`);
       for (const branch of Object.keys(element.options)) shape.pluralBranches.add(branch);
     } else if (isSelectElement(element)) {
-      parts.add(`${name}: select ${Object.keys(element.options).sort().join(' ')}`);
-      shape.arguments.set(name, 'text');
-    } else if (isArgumentElement(element)) {
-      parts.add(`{${name}}`);
-      if (!shape.arguments.has(name)) shape.arguments.set(name, 'text');
+      shape.parts.add(`${name}: select ${Object.keys(element.options).sort().join(' ')}`);
     } else {
-      parts.add(`${name}: a kind no catalog uses`);
+      shape.parts.add(isArgumentElement(element) ? `{${name}}` : `${name}: a kind no catalog uses`);
     }
   });
   return shape;
@@ -91,11 +88,9 @@ describe('the message catalogs', () => {
       const core = createMessageCore<MessageKey>({ catalogs: MESSAGES, locale: () => locale });
       core.setStrict(true);
       for (const [key, source] of messagesOf('en')) {
-        const params = [...shapeOf(source).arguments].map(([name, kind]) => [
-          name,
-          kind === 'number' ? 3 : 'x',
-        ]);
-        expect(core.text(key, Object.fromEntries(params))?.value, key).toBeTruthy();
+        // A number serves every kind of argument.
+        const params = Object.fromEntries([...shapeOf(source).arguments].map((name) => [name, 3]));
+        expect(core.text(key, params)?.value, key).toBeTruthy();
       }
     },
   );

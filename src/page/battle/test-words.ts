@@ -18,10 +18,9 @@ export function markup(node: ReactNode): string {
 
 /** The words of each element that stands for itself, parted by spaces; letters that stand for pictures are left out. */
 export function words(node: ReactNode): string {
-  const html = renderToStaticMarkup(node).replaceAll(/<span class="portrait"[^>]*>[^<]*<\/span>/g, '');
-  return plain(
-    html.replaceAll(/<\/?(?:li|p|td|th|tr|div|article|header|span)\b[^>]*>/g, ' ').replaceAll(/<[^>]*>/g, ''),
-  )
-    .replaceAll(/\s+/g, ' ')
-    .trim();
+  const text = renderToStaticMarkup(node)
+    .replaceAll(/<span class="portrait"[^>]*>[^<]*<\/span>/g, '')
+    .replaceAll(/<\/?(?:li|p|td|th|tr|div|article|header|span)\b[^>]*>/g, ' ')
+    .replaceAll(/<[^>]*>/g, '');
+  return plain(text).replaceAll(/\s+/g, ' ').trim();
 }
