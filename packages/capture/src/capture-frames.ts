@@ -2,7 +2,7 @@
 import { FeederChain } from './feeder-chain.ts';
 import { pyRepr } from './python-text.ts';
 import type { TcpFeederOptions } from './reassembly.ts';
-import type { Flow, FrameEvent, FrameWarning, StreamExpired, StreamWarning } from './types.ts';
+import type { FrameEvent, FrameWarning, StreamExpired, StreamWarning } from './types.ts';
 
 export interface CaptureFrames {
   /** By the order in which their flows began, then by their place in the flow. */
@@ -51,17 +51,12 @@ export function collectCaptureFrames(
 }
 
 function gapWarnings(warnings: StreamWarning[], order: (flowKey: string) => number): string[] {
-  const flows = new Map<string, { flow: Flow; gaps: string[] }>();
-  for (const { code, flow, flowKey, missingBytes, streamOffset } of warnings) {
-    if (code !== 'gap') continue;
-    flows
-      .getOrInsertComputed(flowKey, () => ({ flow, gaps: [] }))
-      .gaps.push(`${missingBytes} byte(s) missing at offset ${streamOffset}`);
-  }
-  return [...flows]
-    .sort(([a], [b]) => order(a) - order(b))
-    .map(
-      ([, { flow, gaps }]) =>
-        `TCP gaps in ${flow.src}:${flow.sport} -> ${flow.dst}:${flow.dport}: ${pyRepr(gaps)}`,
-    );
+  const gaps = warnings
+    .filter(({ code }) => code === 'gap')
+    .sort((a, b) => order(a.flowKey) - order(b.flowKey));
+  return Array.from(Map.groupBy(gaps, ({ flowKey }) => flowKey).values(), (ofFlow) => {
+    const { src, sport, dst, dport } = ofFlow[0]!.flow;
+    const texts = ofFlow.map((gap) => `${gap.missingBytes} byte(s) missing at offset ${gap.streamOffset}`);
+    return `TCP gaps in ${src}:${sport} -> ${dst}:${dport}: ${pyRepr(texts)}`;
+  });
 }
