@@ -1,7 +1,7 @@
 import { collectCaptureFrames, type FrameEvent } from '@orvane/capture';
 import { describe, expect, it } from 'vitest';
 import { captureBytes } from '../../../../tools/traffic/capture.ts';
-import { protocolAt, type Value } from '../../../../tools/traffic/encode.ts';
+import type { Value } from '../../../../tools/traffic/encode.ts';
 import { playEvening } from '../../../../tools/traffic/evening.ts';
 import type { EveningPlan, PlayedFight } from '../../../../tools/traffic/types.ts';
 import { refilled, schema } from '../test-frames.ts';
@@ -135,11 +135,10 @@ it('tells a boss fight, with the damage that effects add', () => {
 });
 
 describe('frames that say too much or too little', () => {
-  const encode = (packetId: number, fields: Value) => protocolAt(0, 3).encode(packetId, fields);
   const first = frames.find((frame) => frame.packetId === 604)!;
   /** A frame of the fight's server with these actions, after all others. */
   const frameWith = (packetId: number, fields: Value, sequence = 900n): FrameEvent => ({
-    ...refilled(first, packetId, encode(packetId, fields)),
+    ...refilled(first, packetId, fields),
     sequence,
   });
   const turn = (id: bigint, unitId: number): Value => ({

@@ -1,19 +1,16 @@
 import { collectCaptureFrames, type FrameEvent } from '@orvane/capture';
 import { describe, expect, it } from 'vitest';
 import { captureBytes } from '../../../../tools/traffic/capture.ts';
-import { protocolAt, type Value } from '../../../../tools/traffic/encode.ts';
 import { playEvening } from '../../../../tools/traffic/evening.ts';
 import { lz4Frame } from '../../../../tools/traffic/lz4.ts';
 import type { PlayedSide } from '../../../../tools/traffic/types.ts';
-import { lookupTexts, refilled as refilledWith, schema } from '../test-frames.ts';
+import { lookups, protocol, refilled, schema } from '../test-frames.ts';
 import type { MatchBuildOptions, SideRecord, UnitRecord } from '../types.ts';
 import { buildPlacedMatch } from './build-record.ts';
-import { parseLookups } from './lookups.ts';
 
 const played = playEvening({ seed: 5 });
 const match = played.matches[0]!;
 const { frames } = collectCaptureFrames(captureBytes(played));
-const lookups = parseLookups(...lookupTexts);
 const arenaPort = played.connections[match.connection]!.clientPort;
 
 const build = (from: FrameEvent[] = frames, options: Partial<MatchBuildOptions> = {}) =>
@@ -21,8 +18,6 @@ const build = (from: FrameEvent[] = frames, options: Partial<MatchBuildOptions> 
 const place = (packetId: number) => frames.findIndex((frame) => frame.packetId === packetId);
 const start = frames[place(1609)]!;
 const end = frames[place(612)]!;
-const refilled = (frame: FrameEvent, packetId: number, fields: Value) =>
-  refilledWith(frame, packetId, protocolAt(0, 3).encode(packetId, fields));
 /** The frames with one of them changed. */
 const withFrame = (packetId: number, change: Partial<FrameEvent>) =>
   frames.with(place(packetId), { ...frames[place(packetId)]!, ...change });
@@ -283,7 +278,7 @@ describe('limits and failures of single packets', () => {
 
   it('end the reading of packets that unfold to more than any match, and are listed up to a limit', () => {
     const entries = Array.from({ length: 60_000 }, (_, index) => [5n, BigInt(index)]);
-    const long = lz4Frame(protocolAt(0, 3).encode(1681, ['NEC_OK', entries]));
+    const long = lz4Frame(protocol.encode(1681, ['NEC_OK', entries]));
     const rating = frames[place(1673)]!;
     const flood = Array.from({ length: 1100 }, (_, index) => ({
       ...rating,

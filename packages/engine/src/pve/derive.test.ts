@@ -5,14 +5,11 @@ import { captureBytes } from '../../../../tools/traffic/capture.ts';
 import { playEvening } from '../../../../tools/traffic/evening.ts';
 import { withUndecodable } from '../../../../tools/traffic/faults.ts';
 import type { ActivityPlan, CaptureOptions, Played } from '../../../../tools/traffic/types.ts';
-import { parseLookups } from '../match/lookups.ts';
 import { Session } from '../session/session.ts';
-import { lookupTexts, schema } from '../test-frames.ts';
+import { lookups, schema } from '../test-frames.ts';
 import { derivePveAttempt } from './derive.ts';
 import { PveTracker } from './tracker.ts';
 import type { PveAttempt, PveAttemptInput, PveInfo, PveOrphan, PveTrackerOptions } from './types.ts';
-
-const lookups = parseLookups(...lookupTexts);
 
 function watch(played: Played, options: Partial<PveTrackerOptions> = {}, capture: CaptureOptions = {}) {
   const attempts: PveAttempt[] = [];

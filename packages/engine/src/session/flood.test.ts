@@ -2,10 +2,10 @@
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { expect, test } from 'vitest';
-import { protocolAt } from '../../../../tools/traffic/encode.ts';
 import { lz4Frame } from '../../../../tools/traffic/lz4.ts';
 import { captured, ethernet, ipv4Packet } from '../../../capture/src/test-packets.ts';
 import { ServerFloods } from '../server-floods.ts';
+import { protocol } from '../test-frames.ts';
 import { PacketBuffer } from './packet-buffer.ts';
 import { startBody, Traffic, type Wire } from './test-traffic.ts';
 
@@ -34,7 +34,7 @@ test('the lobby and a match keep no more long frames than they could ever need',
 
 test('packets that unfold to very much are decoded again rather than kept', () => {
   const entries = Array.from({ length: 60_000 }, (_, index) => [5n, 2n ** 53n + BigInt(index)]);
-  const body = lz4Frame(protocolAt(0, 3).encode(1681, ['NEC_OK', entries]));
+  const body = lz4Frame(protocol.encode(1681, ['NEC_OK', entries]));
   const traffic = new Traffic();
   const wire = traffic.wire(50_000);
   const frame = wire.server(201);

@@ -9,14 +9,12 @@ import {
   reverseFlow,
   xorTransform,
 } from '@orvane/capture';
-import { protocolAt, type Value } from '../../../../tools/traffic/encode.ts';
+import type { Value } from '../../../../tools/traffic/encode.ts';
 import { Frame } from '../../../capture/src/frame.ts';
 import { captured, ETHERNET, ethernet, ipv4Packet } from '../../../capture/src/test-packets.ts';
-import { schema } from '../test-frames.ts';
+import { protocol, schema } from '../test-frames.ts';
 import type { DriftReport, LobbyObservation, SessionEvent, SessionMatch, SessionOptions } from '../types.ts';
 import { Session } from './session.ts';
-
-const protocol = protocolAt(0, 3);
 
 /** The fields of some packets, by position. */
 export const startBody = (matchId: bigint): Value => [{ 4: [matchId] }];
