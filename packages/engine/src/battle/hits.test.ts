@@ -1,4 +1,4 @@
-import type { Decoded } from '@orvane/capture';
+import { type Decoded, orderedValues } from '@orvane/capture';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { member, testObjects } from '../test-objects.ts';
 import {
@@ -53,9 +53,30 @@ function unit(id: number, { hp, slot, buffs = [], chances, dead = false }: Body)
 
 /** A damage chain that adds up: 1000 less a quarter, a fifth more, rolled to 855. */
 const CHAIN: Record<number, Decoded> = {
-  ...{ 24: 500, 25: 2, 26: 1000, 29: 0, 30: false, 32: 0.2, 33: true, 36: 0, 38: 0, 41: 0.2 + 0.1 },
-  ...{ 42: 100, 44: 0.25, 45: 0.25, 46: 0, 48: 0.1, 56: false, 57: 0.1, 58: 750, 59: 900, 60: 1, 61: 0.95 },
-  ...{ 62: 0, 66: 9000, 67: 500 },
+  24: 500,
+  25: 2,
+  26: 1000,
+  29: 0,
+  30: false,
+  32: 0.2,
+  33: true,
+  36: 0,
+  38: 0,
+  41: 0.2 + 0.1,
+  42: 100,
+  44: 0.25,
+  45: 0.25,
+  46: 0,
+  48: 0.1,
+  56: false,
+  57: 0.1,
+  58: 750,
+  59: 900,
+  60: 1,
+  61: 0.95,
+  62: 0,
+  66: 9000,
+  67: 500,
 };
 
 function hit(target: Decoded, damage: number, more: Record<number, Decoded> = {}): Decoded {
@@ -83,8 +104,7 @@ describe('where the damage goes', () => {
 });
 
 describe('the terms of a hit', () => {
-  const terms = (more: Record<number, Decoded> = {}) =>
-    Array.from({ length: 68 }, (_, position) => ({ ...CHAIN, ...more })[position] ?? null);
+  const terms = (more: Record<number, Decoded> = {}) => orderedValues(chain(more), schema);
 
   it('leave no rest when they add up', () => {
     expect(readBreakdown(terms(), 'NormalHit', 855, 300)).toMatchObject({
