@@ -32,7 +32,6 @@ import type {
   SpawnAction,
   TeamSnapshot,
   TurnAction,
-  UnitState,
 } from './types.ts';
 
 /** The action field in which each kind of action has its payload. An action that has it elsewhere is of another kind. */
@@ -116,11 +115,8 @@ function readBoards(
 
 /** The board without the units that are too many for a fight. */
 function withFighters(board: TeamSnapshot, { fighters, issues }: Reading): TeamSnapshot {
-  const isFighter = ({ unitId }: UnitState) => {
-    if (fighters.size < MAX_FIGHTERS) fighters.add(unitId);
-    return fighters.has(unitId);
-  };
-  const units = board.units.filter(isFighter);
+  for (const { unitId } of board.units) if (fighters.size < MAX_FIGHTERS) fighters.add(unitId);
+  const units = board.units.filter(({ unitId }) => fighters.has(unitId));
   if (units.length < board.units.length) {
     addIssueOnce(issues, `More than ${MAX_FIGHTERS} units fight: the others are left out`);
   }
