@@ -1,7 +1,7 @@
 // Finds and ends a capture that a crashed application left running, by the record kept of each running child.
 
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { type CommandRunner, errorMessage, runCommand } from '@orvane/base';
+import { type CommandRunner, errorCode, errorMessage, isPlainObject, runCommand } from '@orvane/base';
 import type { LeftoverResult } from './types.ts';
 
 export const DUMPCAP_PID_FILE = 'dumpcap.pid';
@@ -41,8 +41,8 @@ export function readChildPid(path: string): ChildPidRecord | null {
   } catch {
     return null;
   }
-  if (typeof record !== 'object' || record === null) return null;
-  const { pid, ownerPid, command, startedAt } = record as Partial<Record<keyof ChildPidRecord, unknown>>;
+  if (!isPlainObject(record)) return null;
+  const { pid, ownerPid, command, startedAt } = record;
   if (!isWhole(pid) || pid <= 0 || !isWhole(ownerPid)) return null;
   if (typeof command !== 'string' || command === '') return null;
   return { pid, ownerPid, command, startedAt: typeof startedAt === 'string' ? startedAt : '' };
@@ -91,7 +91,7 @@ export async function endLeftoverDumpcap(
   try {
     kill(pid, 'SIGKILL');
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ESRCH') {
+    if (errorCode(error) !== 'ESRCH') {
       return { pid, command, ended: false, error: errorMessage(error) };
     }
   }

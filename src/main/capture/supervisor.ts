@@ -162,7 +162,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       if (this.#isOver()) return;
     }
     try {
-      const { exit } = await this.#startChild(false);
+      const { exit } = await this.#startChild();
       void this.#keepRunning(exit);
     } catch (error) {
       this.#finish('failed', error as CaptureError);
@@ -229,7 +229,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     this.#restarts += 1;
     const startedAtMs = Date.now();
     try {
-      const { exit } = await this.#startChild(true);
+      const { exit } = await this.#startChild();
       return await exit;
     } catch (error) {
       return this.#exitInfo(startedAtMs, { failure: error as CaptureError });
@@ -262,9 +262,9 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   // ---- One child. ----
 
   /** Resolves once the child runs, and fails with a `CaptureError` when it cannot. */
-  async #startChild(restart: boolean): Promise<Child> {
+  async #startChild(): Promise<Child> {
     const startedAtMs = Date.now();
-    const process = this.#launch(restart, startedAtMs);
+    const process = this.#launch(startedAtMs);
     this.#output.hold(process);
     const exited = Promise.withResolvers<ExitInfo>();
     const child = { process, startedAtMs, exit: exited.promise };
@@ -284,19 +284,20 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       end({ failure });
       throw failure;
     }
-    this.#noteRunning(child, restart);
+    this.#noteRunning(child);
     return child;
   }
 
-  #launch(restart: boolean, startedAtMs: number): ChildProcess {
+  #launch(startedAtMs: number): ChildProcess {
     const { dumpcapPath, logPath } = this.#spec;
-    const what = `orvane capture ${restart ? 'restart' : 'start'}`;
+    const isFirst = this.#restarts === 0;
+    const what = `orvane capture ${isFirst ? 'start' : 'restart'}`;
     let log: number | 'ignore' = 'ignore';
     try {
       log = openChildLog(logPath, `${isoTime(startedAtMs)} ${what}: ${this.#command()}`);
     } catch (error) {
       // A full disk, or a data directory that is away, must not cost the matches that are played meanwhile.
-      if (!restart) throw error;
+      if (isFirst) throw error;
     }
     try {
       return this.#startProcess(dumpcapPath, this.#argv(), {
@@ -319,15 +320,16 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     return [this.#spec.dumpcapPath, ...this.#argv()].join(' ');
   }
 
-  #noteRunning({ process, startedAtMs }: Child, restart: boolean): void {
+  #noteRunning({ process, startedAtMs }: Child): void {
     const pid = process.pid ?? null;
     if (this.#state !== 'stopping' && !this.#isOver()) this.#state = 'running';
     if (this.#pidPath !== null && pid !== null) {
       const record = { pid, ownerPid: ownPid, command: this.#command(), startedAt: isoTime(startedAtMs) };
       writeChildPid(this.#pidPath, record);
     }
-    this.#output.add(process, this.#restarts + 1);
-    this.#listeners.emit('started', { pid, argv: this.#argv(), attempt: this.#restarts + 1, restart });
+    const attempt = this.#restarts + 1;
+    this.#output.add(process, attempt);
+    this.#listeners.emit('started', { pid, argv: this.#argv(), attempt, restart: attempt > 1 });
   }
 
   #exitInfo(startedAtMs: number, { code = null, signal = null, failure }: Ending): ExitInfo {

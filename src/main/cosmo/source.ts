@@ -196,9 +196,9 @@ export class CosmoSource {
     return request.scope === 'all' ? this.#eraseAll() : this.#eraseBoss(request.raidGroup);
   }
 
-  /** Adds a listener for "cosmo:changed" and returns what removes it. */
+  /** Adds a listener and returns what removes it. */
   subscribe(listener: (change: CosmoChange) => void): () => void {
-    return this.#listeners.on('cosmo:changed', listener);
+    return this.#listeners.on(IPC_EVENTS.cosmoChanged, listener);
   }
 
   // ---- Upkeep. ----
