@@ -25,7 +25,7 @@ export async function importFile(
   chunkBytes: number,
   options: ImportOptions,
 ): Promise<ImportResult> {
-  const { cosmo, log } = context;
+  const { changes, cosmo, log } = context;
   const name = basename(path);
   log('info', 'import.started', { file: name });
   let file: FileHandle;
@@ -52,6 +52,8 @@ export async function importFile(
     });
     return result;
   } finally {
+    tellChanges(context);
+    changes.follow();
     // A file that was only read has nothing to lose.
     await file.close().catch(() => {});
   }
@@ -62,18 +64,12 @@ export async function importFile(
  * an unfinished block it ended with.
  */
 async function decode(
-  { changes, drift }: PipelineContext,
+  context: PipelineContext,
   run: PipelineRun,
   file: FileHandle,
   chunkBytes: number,
   { onProgress, signal, lockPatienceMs = LOCK_PATIENCE_MS }: ImportOptions,
 ): Promise<{ failure: unknown; cutBytes: number }> {
-  let told = performance.now();
-  const tellChanges = () => {
-    changes.flush();
-    drift.refresh();
-    told = performance.now();
-  };
   let patience = lockPatienceMs;
   const { writes } = run.record;
   const waitForStore = async () => {
@@ -86,6 +82,7 @@ async function decode(
   };
 
   let failure: unknown = null;
+  let told = performance.now();
   const room = new Uint8Array(chunkBytes * CHUNKS_AT_ONCE);
   try {
     const { size } = await file.stat();
@@ -105,21 +102,24 @@ async function decode(
         await setImmediate();
         await waitForStore();
       }
-      if (performance.now() - told > TELL_EVERY_MS) tellChanges();
+      if (performance.now() - told > TELL_EVERY_MS) {
+        tellChanges(context);
+        told = performance.now();
+      }
       onProgress?.(run.record.bytes, size);
     }
     // The end of the run, right below, forgets them.
     return { failure, cutBytes: run.chain.pcapng.pendingBytes };
   } finally {
-    try {
-      // The rest of a match may come later in the file: when the application ends first, the next import has it whole.
-      if (!signal?.aborted) run.finish();
-      await waitForStore();
-    } finally {
-      tellChanges();
-      changes.follow();
-    }
+    // The rest of a match may come later in the file: when the application ends first, the next import has it whole.
+    if (!signal?.aborted) run.finish();
+    await waitForStore();
   }
+}
+
+function tellChanges({ changes, drift }: PipelineContext): void {
+  changes.flush();
+  drift.refresh();
 }
 
 /** Whether the import came to a good end, and if not, why: for the player and for the log. */
