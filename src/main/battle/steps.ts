@@ -79,14 +79,14 @@ export function tellSteps(log: BattleLogRecord, context: StepContext): FightStep
   const luckOf = Map.groupBy(luck, (event) => event.actionId);
   // Should the game tell the result again, the first one counts.
   const result = pveEnd ? undefined : log.actions.find((action) => action.kind === 'result');
+  const shown = log.actions.filter((action) => {
+    if (action.kind === 'result') return action === result;
+    return action.kind !== 'other' || !SILENT_ACTIONS.has(action.type);
+  });
   let turn: number | null = null;
   let listed = 0;
-  let isCut = false;
-  for (const action of log.actions) {
-    isCut = listed > MAX_LISTED;
-    if (isCut) break;
-    if (action.kind === 'result' && action !== result) continue;
-    if (action.kind === 'other' && SILENT_ACTIONS.has(action.type)) continue;
+  for (const action of shown) {
+    if (listed > MAX_LISTED) break;
     const { actionId } = action;
     const events = luckOf.get(actionId) ?? [];
     const chance = CHANCE_ORDER.filter((kind) => events.some((event) => event.kind === kind));
@@ -97,6 +97,7 @@ export function tellSteps(log: BattleLogRecord, context: StepContext): FightStep
     listed += listedIn(event) + listedOn(board);
     steps.push({ ...event, index: steps.length, turn, board, chance });
   }
+  const isCut = steps.length < shown.length;
   if (pveEnd) {
     const { outcome, giveUpTurn, turns } = pveEnd;
     const { board } = boards;
