@@ -5,7 +5,7 @@ import { setImmediate } from 'node:timers/promises';
 import { coded } from '@orvane/shared';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Unsaved } from '../contracts/unsaved.ts';
-import type { AppWindow, InstanceClaim, Shell, WindowEnd } from '../shell/shell.ts';
+import type { AppWindow, Ending, InstanceClaim, Shell, WindowEnd } from '../shell/shell.ts';
 import { unsavedQuestion } from '../words/words.ts';
 import { start } from './start.ts';
 
@@ -18,10 +18,17 @@ const SERVICES = {
   installUpdate() {},
 };
 
+/** Ends the application that was launched last as the system does. */
+let end: (ending: Ending) => void;
+
 /** The parts of a shell that a test needs, on a data directory that no other process has. */
 function shellWith(parts: Partial<Shell>): Shell {
   const first: InstanceClaim = { state: 'first', leave() {}, release() {} };
-  return { systemLanguages: async () => [], claimInstance: () => first, ...parts } as Shell;
+  const onEnding: Shell['onEnding'] = (listener) => {
+    end = listener;
+    return () => {};
+  };
+  return { systemLanguages: async () => [], claimInstance: () => first, onEnding, ...parts } as Shell;
 }
 
 function launch(shell: Shell, dataDir = tmpdir()): Promise<number> {
@@ -60,20 +67,13 @@ test('a start that failed ends when the system asks, though its window is not op
     ask: ({ message }) => new Promise(() => questions.push(String(message))),
     close: async () => {},
   } satisfies Partial<AppWindow> as unknown as AppWindow;
-  let end = () => {};
   // What is loaded already fails at once.
   await Promise.all([import('./services.ts'), import('./start-failures.ts')]);
-  const shell = shellWith({
-    onEnding: (listener) => {
-      end = () => listener('signal');
-      return () => {};
-    },
-    openWindow: () => opening.promise,
-  });
+  const shell = shellWith({ openWindow: () => opening.promise });
   const said = vi.spyOn(console, 'error').mockReturnValue();
   const ended = launch(shell, dataDir);
   await setImmediate();
-  end();
+  end('signal');
   opening.resolve(window);
   expect([await ended, questions]).toEqual([1, []]);
   expect(said.mock.calls.flat().join()).toContain('Could not open the data directory');
@@ -90,16 +90,11 @@ test('a second launch asks anew about matches that are not stored, and the end o
   }));
   onTestFinished(() => void vi.doUnmock('./services.ts'));
   let launchAgain = () => {};
-  let end = () => {};
   const questions: unknown[] = [];
   const shell = shellWith({
     claimInstance(_, onSecondLaunch) {
       launchAgain = onSecondLaunch;
       return { state: 'first', leave() {}, release() {} };
-    },
-    onEnding(listener) {
-      end = () => listener('signal');
-      return () => {};
     },
     openWindow: async () => window as unknown as AppWindow,
     ask(question, _, signal) {
@@ -112,32 +107,25 @@ test('a second launch asks anew about matches that are not stored, and the end o
   await vi.waitFor(() => expect(questions).toHaveLength(1));
   launchAgain();
   await vi.waitFor(() => expect(questions).toEqual([unsavedQuestion(unsaved), unsavedQuestion(unsaved)]));
-  end();
+  end('signal');
   expect([await code, questions.length]).toEqual([0, 2]);
 });
 
 test('an update is installed when the application ends, and not while the computer shuts down', async () => {
   const installUpdate = vi.fn();
-  let end = () => {};
+  let ending: Ending = 'signal';
   vi.doMock('./services.ts', () => ({
     openServices() {
-      setTimeout(() => end());
+      setTimeout(() => end(ending));
       return { ...SERVICES, installUpdate };
     },
   }));
   onTestFinished(() => void vi.doUnmock('./services.ts'));
-  const installed: number[] = [];
-  for (const ending of ['signal', 'session'] as const) {
-    const window = { ended: new Promise(() => {}), setMenu() {}, close: async () => {} };
-    const shell = shellWith({
-      onEnding(listener) {
-        end = () => listener(ending);
-        return () => {};
-      },
-      openWindow: async () => window as unknown as AppWindow,
-    });
-    await launch(shell);
-    installed.push(installUpdate.mock.calls.length);
-  }
-  expect(installed).toEqual([1, 1]);
+  const window = { ended: new Promise(() => {}), setMenu() {}, close: async () => {} };
+  const shell = shellWith({ openWindow: async () => window as unknown as AppWindow });
+  await launch(shell);
+  expect(installUpdate).toHaveBeenCalledOnce();
+  ending = 'session';
+  await launch(shell);
+  expect(installUpdate).toHaveBeenCalledOnce();
 });

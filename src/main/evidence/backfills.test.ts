@@ -5,7 +5,7 @@ import { openPipeline, protocol, SAMPLE, type TestPipeline } from '../pipeline/t
 import { countMatchFrames } from './count-match-frames.ts';
 import { backfillBreakSkills } from './fill-break-skills.ts';
 import type { PassContext } from './slice-pass.ts';
-import { outdatedSchemas } from './test-starts.ts';
+import { outdatedSchemas, passContext } from './test-starts.ts';
 
 let at: TestPipeline;
 let matchIds: string[];
@@ -14,14 +14,7 @@ const log = vi.fn();
 beforeEach(async () => {
   at = openPipeline();
   matchIds = (await at.pipeline.runFile(SAMPLE)).matches.map(({ matchId }) => matchId);
-  context = {
-    store: at.store,
-    schemas: protocol.schemas,
-    lookups: protocol.lookups,
-    log,
-    changed: vi.fn(),
-    pause: async () => {},
-  };
+  context = passContext(at.store, log, vi.fn());
   log.mockClear();
 });
 afterEach(() => at[Symbol.asyncDispose]());

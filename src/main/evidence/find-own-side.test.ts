@@ -1,7 +1,8 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
-import { openPipeline, packetBlocks, protocol, SAMPLE } from '../pipeline/test-pipeline.ts';
+import { openPipeline, packetBlocks, SAMPLE } from '../pipeline/test-pipeline.ts';
 import { fingerprint, repairPlacements } from './find-own-side.ts';
+import { passContext } from './test-starts.ts';
 
 test('the known uids are compared as a set, in the order of their texts', () => {
   const digest = fingerprint(['20', '100']);
@@ -34,14 +35,7 @@ test('a match is placed from a slice that is whole and unchanged, and from no ot
   rmSync(pathOf(gone));
 
   const log = vi.fn();
-  const context = {
-    store,
-    schemas: protocol.schemas,
-    lookups: protocol.lookups,
-    log,
-    changed: vi.fn(),
-    pause: async () => {},
-  };
+  const context = passContext(store, log);
   await repairPlacements(context);
   expect(log).toHaveBeenLastCalledWith('info', 'placement.repair', {
     knownUids: uids.length,

@@ -1,8 +1,9 @@
 import { copyFileSync, readdirSync, renameSync, rmSync, truncateSync, utimesSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { openPipeline, protocol, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
+import { openPipeline, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
 import { redecodeStored } from './redecode.ts';
+import { passContext } from './test-starts.ts';
 
 let at: TestPipeline;
 let matchIds: string[];
@@ -17,14 +18,7 @@ afterEach(() => at[Symbol.asyncDispose]());
 const run = async () => {
   log.mockClear();
   const changed: unknown[] = [];
-  await redecodeStored({
-    store: at.store,
-    schemas: protocol.schemas,
-    lookups: protocol.lookups,
-    log,
-    changed: (status, matchId) => changed.push({ matchId, status }),
-    pause: async () => {},
-  });
+  await redecodeStored(passContext(at.store, log, (status, matchId) => changed.push({ matchId, status })));
   return { report: log.mock.lastCall![2], changed };
 };
 const pathOf = (matchId: string) => at.store.committedSlice(matchId)!.path;

@@ -5,10 +5,11 @@ import { join } from 'node:path';
 import { type SchemaSet, schemaSet } from '@orvane/capture';
 import { packetClassForId } from '@orvane/engine';
 import { Store } from '@orvane/store';
-import { JsonLinesLogger } from '../log/json-lines.ts';
+import { JsonLinesLogger, type Log } from '../log/json-lines.ts';
 import { Pipeline } from '../pipeline/pipeline.ts';
 import { playedSchema, protocol } from '../pipeline/test-pipeline.ts';
 import { type EvidencePasses, type EvidencePassesOptions, startEvidencePasses } from './passes.ts';
+import type { PassContext } from './slice-pass.ts';
 
 export interface Started extends AsyncDisposable {
   store: Store;
@@ -61,6 +62,12 @@ export class TestHome implements Disposable {
   [Symbol.dispose](): void {
     rmSync(this.dataDir, { recursive: true });
   }
+}
+
+/** For a single pass, which nobody waits for. */
+export function passContext(store: Store, log: Log, changed: PassContext['changed'] = () => {}): PassContext {
+  const { schemas, lookups } = protocol;
+  return { store, schemas, lookups, log, changed, pause: async () => {} };
 }
 
 /** A protocol that does not know yet how the packets with these ids have changed. */
