@@ -116,12 +116,13 @@ test.concurrent.each(['en', 'ko'] as const)(
     for (const screen of SCREENS.filter((name) => !name.startsWith('cosmo'))) {
       asked.clear();
       await goToScreen(slow, screen);
-      for (last of [...asked]) {
+      for (const channel of [...asked]) {
+        last = channel;
         await goToScreen(slow, screen === 'diagnostics' ? 'capture' : 'diagnostics');
         await slow.page.evaluate('takeMoves()');
         await goToScreen(slow, screen);
         const moves: string[] = await slow.page.evaluate('takeMoves()');
-        if (moves.length > 0) moved[`${screen}, ${last}`] = moves;
+        if (moves.length > 0) moved[`${screen}, ${channel}`] = moves;
       }
       last = undefined;
     }

@@ -40,6 +40,9 @@ async function start(answers: Answers = {}): Promise<void> {
   await page.locator('#root > *').first().waitFor();
 }
 
+/** An answer that the screen of the opponents cannot draw. */
+const UNDRAWABLE: Answers = { 'opponents.list': () => ({ opponents: null, total: 0 }) };
+
 const go = (screen: string) => page.click(`[data-rail] [data-screen="${screen}"]`);
 const current = () => page.getAttribute('[data-rail] [aria-current="page"]', 'data-screen');
 const title = () => page.locator('main > :not([hidden]) h1').innerText();
@@ -145,8 +148,7 @@ test('an answer that names no language starts the page in English', async () => 
 });
 
 test('a screen that breaks leaves the rest of the window alone, and offers the way on', async () => {
-  await start();
-  await page.evaluate(() => Reflect.deleteProperty(orvane!, 'opponents'));
+  await start(UNDRAWABLE);
   await go('opponents');
   const buttons = page.locator('.failure button');
   await page.getByRole('alert').getByText('This screen could not be shown').waitFor();
@@ -175,12 +177,11 @@ test('the keyboard stays where the player is while its control waits, breaks or 
     await expect.poll(scrolled, { timeout: 10_000 }).toBeGreaterThan(before + 300);
   }
 
-  await page.evaluate(() => Object.assign(globalThis, { kept: orvane!.opponents }));
-  await page.evaluate(() => Reflect.deleteProperty(orvane!, 'opponents'));
+  own = UNDRAWABLE;
   await go('opponents');
   const again = page.getByRole('button', { name: 'Try again' });
   await again.waitFor();
-  await page.evaluate(() => Object.assign(orvane!, { opponents: Reflect.get(globalThis, 'kept') }));
+  own = {};
   await again.press('Enter');
   await page.locator('.opponent-row').first().waitFor();
   await page.keyboard.press('Tab');
@@ -286,17 +287,21 @@ test('nothing is told or exported of matches that have yet to be read', async ()
   await page.getByText('9,000 matches qualify').waitFor();
   expect(await enabled()).toEqual([true, true]);
   expect(answers).toEqual([]);
+});
 
+test('an export leads to the agreement that it lacks, and one that is cancelled asks for nothing more', async () => {
+  await start({ 'share.export': () => ({ cancelled: true }) });
+  await go('share');
+  await window.settled();
   const agreement = page.getByRole('checkbox', { name: 'I have read' });
-  await agreement.uncheck();
-  await exports.first().click();
+  const exportButton = page.getByRole('button', { name: /^Export/ }).first();
+  await exportButton.click();
   expect(await agreement.evaluate((box) => box === document.activeElement)).toBe(true);
   expect(asked).not.toContain('share.export');
 
   await agreement.check();
-  own['share.export'] = () => ({ cancelled: true });
   asked.length = 0;
-  await exports.first().click();
+  await exportButton.click();
   await window.settled();
   expect(asked).toEqual(['share.export']);
 });
