@@ -13,12 +13,12 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PlayerRecord } from '../../src/main/application/player-record.ts';
 import type { OpenedPage } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+import { BATTLE_TAB, goToScreen } from '../../tools/page/ways.ts';
 import { accessibilityFaults } from './accessibility.ts';
 import { openPage, withBrowser } from './browser.ts';
 import { type RecordedSeason, recordSeason } from './recorded-season.ts';
 
 const MATCHES = 20;
-const TAB = '[role="tab"][id$="-tab-battle"]';
 
 const sample = sampleAnswers();
 afterAll(sample.close);
@@ -61,13 +61,9 @@ async function openFight(matchId: string, opening: Opening = {}): Promise<void> 
   const { answer = recorded, size = { width: 1280, height: 860 } } = opening;
   const { page, settled } = window;
   await page.setViewportSize(size);
-  await page.click('[data-rail] [data-screen="history"]');
-  await settled();
   opened = matchId;
   answerFight = answer;
-  await page.locator('.history-row button').first().click();
-  await page.locator(TAB).click();
-  await settled();
+  await goToScreen(window, 'battle');
   // The steps follow in the background.
   await page.locator('[id$="-panel-battle"]:not(:has(.turns)), .step').first().waitFor({ state: 'attached' });
   await settled();
@@ -258,7 +254,7 @@ test('the keyboard alone walks a fight, filters it and opens every breakdown', a
   const log = await shortFight();
   const { page } = window;
   await openFight(log.matchId);
-  await page.focus(TAB);
+  await page.focus(BATTLE_TAB);
   await tabTo('.fight-summary [data-tip]');
   await page.keyboard.press('ArrowDown');
   expect(await page.locator('.tip').innerText()).toContain('damage taken');
@@ -521,7 +517,7 @@ test('there is room for a scrollbar before a fight is long enough for one', asyn
     await Promise.resolve();
     const pane = document.querySelector<HTMLElement>('.pane:has(.match)')!;
     return [pane.querySelector('[id$="-panel-battle"]')!.textContent, pane.offsetWidth - pane.clientWidth];
-  }, TAB);
+  }, BATTLE_TAB);
   await scrollbars.evaluate((style) => (style as HTMLStyleElement).remove());
   expect(reading).toEqual(['Reading the fight', 15]);
 });

@@ -4,6 +4,7 @@ import type { BuildComparison, MatchDetailView, UnitDetail } from '@orvane/share
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { OpenedPage } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+import { goToScreen } from '../../tools/page/ways.ts';
 import type { PlayedMatch, PlayedSide } from '../../tools/traffic/index.ts';
 import { accessibilityFaults } from './accessibility.ts';
 import { openPage, withBrowser } from './browser.ts';
@@ -48,13 +49,7 @@ beforeEach(() => {
 });
 
 /** Opens the newest match; `told` can show another one in its place. */
-async function openMatch(): Promise<void> {
-  const { page } = window;
-  await page.click('[data-rail] [data-screen="history"]');
-  await page.locator('.history-row button').first().click();
-  await page.locator('.match, main > :not([hidden]) .notice').first().waitFor();
-  await window.settled();
-}
+const openMatch = () => goToScreen(window, 'match');
 
 /** Runs in the page: opens every disclosure of what is selected but the ledgers, and those that appear in them. */
 async function openAll(selector: string): Promise<void> {
