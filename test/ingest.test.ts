@@ -2,14 +2,12 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { FeederChain } from '@orvane/capture';
-import { Session, type SessionMatch, type SessionOptions } from '@orvane/engine';
+import type { SessionMatch, SessionOptions } from '@orvane/engine';
 import { Store } from '@orvane/store';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { loadProtocol } from '../src/main/pipeline/protocol.ts';
+import { protocol } from '../src/main/pipeline/test-pipeline.ts';
+import { decodeCapture } from '../tools/traffic/decode.ts';
 import { captureBytes, playEvening } from '../tools/traffic/index.ts';
-
-const { schemas, lookups, unitName } = loadProtocol();
 
 let dataDir: string;
 let store: Store;
@@ -17,22 +15,13 @@ let store: Store;
 beforeEach(() => {
   dataDir = mkdtempSync(join(tmpdir(), 'orvane-evening-'));
   mkdirSync(join(dataDir, 'evidence'));
-  store = Store.open({ dataDir, unitName });
+  store = Store.open({ dataDir, unitName: protocol.unitName });
 });
 
 afterEach(() => {
   store.close();
   rmSync(dataDir, { recursive: true });
 });
-
-function decode(capture: Uint8Array, options: Partial<SessionOptions> = {}): SessionMatch[] {
-  const session = new Session({ schema: schemas.forCapture(capture), lookups, ...options });
-  const chain = new FeederChain();
-  const events = [...chain.feed(capture), ...chain.close()].flatMap((event) => session.feed(event));
-  return [...events, ...session.close()].flatMap((event) =>
-    event.kind === 'match-closed' ? [event.match] : [],
-  );
-}
 
 const writeEvidence: SessionOptions['writeEvidence'] = ({ matchId, bytes }) => {
   const path = join(dataDir, 'evidence', `${matchId}.pcapng`);
@@ -55,7 +44,9 @@ test('every match is stored as it was played, and known again from its slice', (
       ],
     }),
   ];
-  const matches = evenings.flatMap((played) => decode(captureBytes(played), { writeEvidence }));
+  const matches = evenings.flatMap(
+    (played) => decodeCapture(captureBytes(played), { writeEvidence }).matches,
+  );
   expect(matches.map((match) => store.ingest(match).status)).toEqual(Array(4).fill('imported'));
 
   const played = evenings.flatMap((evening) => evening.matches);
@@ -108,7 +99,8 @@ test('every match is stored as it was played, and known again from its slice', (
   // Decoded again, each slice gives what is stored; only the unplaced match has something to gain.
   const knownSelfUids = () => store.knownSelfUids();
   const before = rows('SELECT * FROM matches WHERE self_team IS NOT NULL');
-  const again = (match: SessionMatch) => decode(readFileSync(match.evidence.path!), { knownSelfUids })[0]!;
+  const again = ({ evidence }: SessionMatch) =>
+    decodeCapture(readFileSync(evidence.path!), { knownSelfUids }).matches[0]!;
   expect(matches.slice(0, 3).map((match) => store.ingest(again(match)).status)).toEqual([
     'updated',
     'duplicate',
@@ -133,10 +125,10 @@ test.each([
   const ingest = (lose: boolean) => {
     const capture = captureBytes(played, { lose: ({ frame }) => lose && frame === lost });
     const slice = lose ? '1' : '2';
-    const [match] = decode(capture, {
+    const { matches } = decodeCapture(capture, {
       writeEvidence: (write) => writeEvidence({ ...write, matchId: slice }),
     });
-    return store.ingest(match!);
+    return store.ingest(matches[0]!);
   };
   expect(ingest(true).issues).toEqual(['capture_warnings']);
   expect(ingest(false).status).toBe(status);

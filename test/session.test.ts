@@ -3,62 +3,26 @@ import {
   collectCaptureFrames,
   encodePcapng,
   FeederChain,
-  type FrameEvent,
   PcapngFeeder,
   type ProtocolSchema,
 } from '@orvane/capture';
-import {
-  type Claimer,
-  dumpsJson,
-  PveTracker,
-  Session,
-  type SessionEvent,
-  type SessionMatch,
-  type SessionOptions,
-} from '@orvane/engine';
+import { type Claimer, dumpsJson, PveTracker, type SessionEvent, type SessionMatch } from '@orvane/engine';
 import { expect, test } from 'vitest';
-import { loadProtocol } from '../src/main/pipeline/protocol.ts';
+import { protocol } from '../src/main/pipeline/test-pipeline.ts';
 import { captureBytes } from '../tools/traffic/capture.ts';
+import { type DecodedCapture, decodeCapture } from '../tools/traffic/decode.ts';
 import { playEvening } from '../tools/traffic/evening.ts';
 import { withUnknown } from '../tools/traffic/faults.ts';
 import type { ActivityPlan, Played, PlayedFrame } from '../tools/traffic/types.ts';
 
-const { schemas, lookups } = loadProtocol();
-
-interface Decoded {
-  frames: FrameEvent[];
-  events: SessionEvent[];
-  matches: SessionMatch[];
-  slices: Uint8Array[];
-  session: Session;
-}
-
-function decode(
-  capture: Uint8Array,
-  options: Partial<SessionOptions> = {},
-  chain = new FeederChain(),
-): Decoded {
-  const slices: Uint8Array[] = [];
-  const session = new Session({
-    schema: schemas.forCapture(capture),
-    lookups,
-    writeEvidence: ({ bytes }) => `slice-${slices.push(bytes)}`,
-    ...options,
-  });
-  const told = [...chain.feed(capture), ...chain.close()];
-  const events = told.flatMap((event) => session.feed(event));
-  events.push(...session.close());
-  const frames = told.filter((event) => event.kind === 'frame');
-  const matches = events.flatMap((event) => (event.kind === 'match-closed' ? [event.match] : []));
-  return { frames, events, matches, slices, session };
-}
+const { schemas } = protocol;
 
 const match: ActivityPlan = { kind: 'match' };
 const attempt: ActivityPlan = { kind: 'attempt' };
 const evening = (...activities: ActivityPlan[]) => playEvening({ activities });
 
 /** A slice is evidence only if it gives the same record again. Bytes cut out of a stream move what follows them. */
-function expectSameRecord({ matches, slices }: Decoded, streamsMoved = false): void {
+function expectSameRecord({ matches, slices }: DecodedCapture, streamsMoved = false): void {
   const textOf = ({ decoded }: SessionMatch) => {
     // What the store takes the evidence hash of.
     const text = dumpsJson({ ...decoded, source: null });
@@ -66,7 +30,7 @@ function expectSameRecord({ matches, slices }: Decoded, streamsMoved = false): v
   };
   expect(slices).toHaveLength(matches.length);
   slices.forEach((slice, index) => {
-    const again = decode(slice, { writeEvidence: null }).matches;
+    const again = decodeCapture(slice, { writeEvidence: null }).matches;
     expect(again).toHaveLength(1);
     expect(textOf(again[0]!)).toBe(textOf(matches[index]!));
     expect(again[0]!.counts).toEqual(matches[index]!.counts);
@@ -82,7 +46,7 @@ const course = (events: SessionEvent[]) =>
 
 test('a match gives its record, and its slice gives the same one', () => {
   const played = evening({ kind: 'match' });
-  const decoded = decode(captureBytes(played));
+  const decoded = decodeCapture(captureBytes(played));
   expect(course(decoded.events)).toEqual([
     'opened queueing',
     'matched',
@@ -108,7 +72,7 @@ test('a match gives its record, and its slice gives the same one', () => {
 
 test('two matches in a row keep their frames apart', () => {
   const played = evening({ kind: 'match', endOn: 'arena' }, { kind: 'match', finish: 'surrender' });
-  const decoded = decode(captureBytes(played));
+  const decoded = decodeCapture(captureBytes(played));
   expect(decoded.matches).toMatchObject([
     { matchId: String(played.matches[0]!.matchId), status: 'complete', extras: { surrendered: false } },
     { matchId: String(played.matches[1]!.matchId), status: 'complete', extras: { surrendered: true } },
@@ -117,7 +81,7 @@ test('two matches in a row keep their frames apart', () => {
 });
 
 test('a fight resumed on a new connection ends the match that began it', () => {
-  const decoded = decode(captureBytes(evening({ kind: 'match', reconnect: true })));
+  const decoded = decodeCapture(captureBytes(evening({ kind: 'match', reconnect: true })));
   expect(course(decoded.events).slice(-3)).toEqual(['closed', 'ended', 'done connection-expired']);
   expect(decoded.matches).toMatchObject([{ status: 'complete', holds: [] }]);
   expectSameRecord(decoded);
@@ -137,8 +101,8 @@ test.each([
   for (const packet of packets) {
     if (packet.timestampTicks > startedAt + 30e6) packet.timestampTicks += BigInt(seconds * 1e6);
   }
-  const [whole] = decode(captureBytes(played)).matches;
-  const decoded = decode(encodePcapng(packets), {}, new FeederChain({ tcp: { recordFlowOrder } }));
+  const [whole] = decodeCapture(captureBytes(played)).matches;
+  const decoded = decodeCapture(encodePcapng(packets), {}, new FeederChain({ tcp: { recordFlowOrder } }));
   expect(decoded.matches).toMatchObject([
     { status: 'complete', decoded: { match: { winner_team: winner } } },
   ]);
@@ -148,7 +112,7 @@ test.each([
 
 test('a match without its start is held, and takes its id from its end', () => {
   const played = evening({ kind: 'match', missed: 'start' });
-  const { matches, slices } = decode(captureBytes(played));
+  const { matches, slices } = decodeCapture(captureBytes(played));
   expect(matches).toMatchObject([
     {
       matchId: String(played.matches[0]!.matchId),
@@ -163,7 +127,7 @@ test('a match without its start is held, and takes its id from its end', () => {
 
 test('an end that no match takes is told of with its frame', () => {
   const played = evening({ kind: 'stray-end' }, { kind: 'match' });
-  const { events, matches } = decode(captureBytes(played));
+  const { events, matches } = decodeCapture(captureBytes(played));
   const orphans = events.flatMap((event) =>
     event.kind === 'warning' && event.warning.kind === 'orphan-end' ? [event.warning] : [],
   );
@@ -174,7 +138,9 @@ test('an end that no match takes is told of with its frame', () => {
 test('a side that the client did not name is found by a uid known from before', () => {
   const played = evening({ kind: 'match', verify: false });
   const { sides, selfTeam } = played.matches[0]!;
-  const { matches } = decode(captureBytes(played), { knownSelfUids: () => [String(sides[selfTeam].uid)] });
+  const { matches } = decodeCapture(captureBytes(played), {
+    knownSelfUids: () => [String(sides[selfTeam].uid)],
+  });
   expect(matches).toMatchObject([{ status: 'complete', extras: { selfAttribution: 'known-uid' } }]);
 });
 
@@ -194,7 +160,7 @@ function sendAtOnce(played: Played, from: number, to: number): void {
 function expectNothingClaimed(played: Played, claimerFor: (schema: ProtocolSchema) => Claimer): void {
   const capture = captureBytes(played);
   const claimer = claimerFor(schemas.forCapture(capture));
-  const decoded = decode(capture, { claimer });
+  const decoded = decodeCapture(capture, { claimer });
   expect(decoded.matches).toMatchObject([
     { status: 'complete', holds: [], extras: { selfAttribution: 'verify' } },
   ]);
@@ -235,7 +201,7 @@ test('a boss attempt between two matches, before the lobby shows a rating, tears
   );
   const capture = captureBytes(played);
   const claimer = new PveTracker({ schema: schemas.forCapture(capture) });
-  const { slices } = decode(capture, { claimer });
+  const { slices } = decodeCapture(capture, { claimer });
   expect(slices.map((slice) => collectCaptureFrames(slice, { strict: false }).warnings)).toEqual([[], []]);
 });
 
@@ -243,12 +209,12 @@ test('a packet that ends one match and begins the next leaves to each what is it
   const played = evening(match, match);
   const [first, second] = played.matches;
   sendAtOnce(played, first!.endedAt! + 1, second!.queuedAt);
-  expectSameRecord(decode(captureBytes(played)));
+  expectSameRecord(decodeCapture(captureBytes(played)));
 });
 
 test('a match has neither its start nor a surrender from a boss fight before it on the same connection', () => {
   const played = evening({ ...attempt, on: 'arena', finish: 'gave-up' }, match);
-  const { matches } = decode(captureBytes(played));
+  const { matches } = decodeCapture(captureBytes(played));
   expect(matches).toMatchObject([{ extras: { giveUpAckSeen: false, surrendered: false } }]);
   const queuedMs = played.matches[0]!.queuedAt / 1000;
   expect(Math.abs(Date.parse(matches[0]!.timing.startedAt!) - queuedMs)).toBeLessThan(1000);
@@ -269,7 +235,7 @@ test('a slice ends with its last frame, also where the same packet begins a boss
 test('51 unknown packets within a minute hold the match, 50 do not', () => {
   const statusWith = (count: number) => {
     const played = withUnknown(evening(match), count, { role: 'arena', after: 1609, seconds: 59 });
-    const { matches, session } = decode(captureBytes(played));
+    const { matches, session } = decodeCapture(captureBytes(played));
     return [matches[0]!.status, matches[0]!.holds.length, session.stats.drift];
   };
   expect(statusWith(50)).toEqual(['complete', 0, 0]);
@@ -283,7 +249,7 @@ test.each(schemas.generations)(
     const start = fromMs ?? schemas.generations[1]!.fromMs! - 86_400_000;
     const played = playEvening({ start, activities: [{ kind: 'match', finish: 'surrender' }] });
     const { winner, endReason, surrendered } = played.matches[0]!;
-    expect(decode(captureBytes(played)).matches).toMatchObject([
+    expect(decodeCapture(captureBytes(played)).matches).toMatchObject([
       {
         status: 'complete',
         schemaVersion: schema.schema_version,
@@ -301,7 +267,7 @@ test('what the schema no longer tells holds the match, in words that name it', (
   const decodeChanged = (change: (schema: ProtocolSchema) => void) => {
     const schema = structuredClone(schemas.forCapture(capture));
     change(schema);
-    const { events, matches } = decode(capture, { schema });
+    const { events, matches } = decodeCapture(capture, { schema });
     const drift = events.flatMap((event) => (event.kind === 'drift' ? [event.drift] : []));
     expect(matches[0]!.status).toBe('held');
     expect(drift.flatMap(({ reasons }) => reasons)).toEqual(matches[0]!.holds);

@@ -1,15 +1,14 @@
 // Plays evenings of boss attempts, and gives what a capture run records of them.
-import { FeederChain } from '@orvane/capture';
 import {
   type PveAttempt,
   type PveInfo,
   type PveOrphan,
   PveTracker,
   type PveTrackerOptions,
-  Session,
 } from '@orvane/engine';
-import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
+import { protocol } from '../../src/main/pipeline/test-pipeline.ts';
 import { captureBytes } from './capture.ts';
+import { decodeCapture } from './decode.ts';
 import { playEvening } from './evening.ts';
 import type { ActivityPlan, AttemptPlan, CaptureOptions, EveningPlan, Played } from './types.ts';
 
@@ -39,11 +38,8 @@ export function recordAttempts(
     orphan: (orphan: PveOrphan) => void recorded.orphans.push(orphan),
   };
   const bytes = captureBytes(played, capture);
-  const { schemas, lookups } = loadProtocol();
-  const schema = schemas.forCapture(bytes);
-  const session = new Session({ schema, lookups, claimer: new PveTracker({ schema, sink, ...options }) });
-  const chain = new FeederChain();
-  for (const event of [...chain.feed(bytes), ...chain.close()]) session.feed(event);
-  session.close();
+  const schema = protocol.schemas.forCapture(bytes);
+  const claimer = new PveTracker({ schema, sink, ...options });
+  decodeCapture(bytes, { claimer, writeEvidence: null });
   return recorded;
 }
