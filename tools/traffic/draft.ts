@@ -21,6 +21,12 @@ export interface Draft {
   final: Value;
 }
 
+/** What both sides are told by now. */
+interface Shown {
+  preBans: boolean;
+  bans: boolean;
+}
+
 /** Picks in each of the six rounds, the first picker beginning. */
 const ROUNDS = [1, 2, 2, 2, 2, 1];
 
@@ -38,37 +44,15 @@ export function playDraft(
   };
   const firstPick: TeamName = random.chance(0.5) ? 'Ateam' : 'Bteam';
   let step = 0;
-  const shown = { preBans: false, bans: false };
+  const shown: Shown = { preBans: false, bans: false };
 
   const snapshot = (phase: string, active: TeamName | 'NoTeam'): Value => {
-    const participant = (team: TeamName): Value => {
-      const { account, preBan, roster, banned } = sides[team];
-      const { skillId = 0, level = 0 } = account.breakSkill ?? {};
-      const candidates = roster.map((templateId) => {
-        const { limitBreak, sigil, skillLevels } = buildOf(account, templateId);
-        return [templateId, account.starLink, limitBreak, sigil, 0, skillLevels];
-      });
-      return [
-        team,
-        30,
-        shown.preBans ? [preBan] : [],
-        candidates,
-        [],
-        shown.bans ? banned : -1,
-        0,
-        [skillId, level],
-      ];
-    };
     step += 1;
-    return [
-      step,
-      phase,
-      1,
-      gameTime(stage.now + 30e6),
-      active,
-      0n,
-      [participant('Ateam'), participant('Bteam')],
+    const participants = [
+      participantRecord('Ateam', sides.Ateam, shown),
+      participantRecord('Bteam', sides.Bteam, shown),
     ];
+    return [step, phase, 1, gameTime(stage.now + 30e6), active, 0n, participants];
   };
   const tell = (phase: string, active: TeamName | 'NoTeam') => {
     stage.send(connection, 'server', 1628, [snapshot(phase, active)]);
@@ -104,6 +88,20 @@ export function playDraft(
   tell('Ready', 'NoTeam');
   stage.wait(1200);
   return { firstPick, sides, final: snapshot('Ready', 'NoTeam') };
+}
+
+function participantRecord(
+  team: TeamName,
+  { account, preBan, roster, banned }: DraftSide,
+  shown: Shown,
+): Value {
+  const { skillId = 0, level = 0 } = account.breakSkill ?? {};
+  const candidates = roster.map((templateId) => {
+    const { limitBreak, sigil, skillLevels } = buildOf(account, templateId);
+    return [templateId, account.starLink, limitBreak, sigil, 0, skillLevels];
+  });
+  const preBans = shown.preBans ? [preBan] : [];
+  return [team, 30, preBans, candidates, [], shown.bans ? banned : -1, 0, [skillId, level]];
 }
 
 /** Each side keeps out a Champion that the other one likes. */

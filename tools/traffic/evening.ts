@@ -1,7 +1,7 @@
 // Plays evenings: a login, ranked matches and boss attempts in their order, with the lobby's traffic around them.
 import { Rng } from '../../src/main/fixture/rng.ts';
 import { protocolAt } from './encode.ts';
-import { type Evening, earlierResults, logIn, newCareer, serverId } from './lobby.ts';
+import { type Evening, earlierResults, lobbyOf, newCareer, serverId } from './lobby.ts';
 import { selfAccount } from './players.ts';
 import { playAttempt } from './raid.ts';
 import { playMatch } from './ranked.ts';
@@ -16,22 +16,13 @@ export function playEvening(plan: EveningPlan, career = newCareer()): Played {
   const random = new Rng(plan.seed ?? 1);
   const stage = new Stage(protocol, start, 49_800 + random.int(0, 12_000));
   const strayEnds: bigint[] = [];
-  let lobby: number | null = null;
 
   const evening: Evening = {
     stage,
     random,
     career,
     account: selfAccount(),
-    lobby() {
-      lobby ??= logIn(evening);
-      return lobby;
-    },
-    loseLobby() {
-      if (lobby !== null) stage.close(lobby, 'rst');
-      lobby = null;
-      stage.wait(25_000);
-    },
+    lobby: null,
     arena: null,
     matches: [],
     attempts: [],
@@ -39,7 +30,7 @@ export function playEvening(plan: EveningPlan, career = newCareer()): Played {
 
   if (career.history.length === 0) career.history = earlierResults(start, random);
   stage.captured = plan.fromLogin ?? true;
-  evening.lobby();
+  lobbyOf(evening);
   stage.wait(random.int(4000, 20_000));
   for (const activity of plan.activities ?? [{ kind: 'match' }]) {
     stage.captured = true;
@@ -49,7 +40,7 @@ export function playEvening(plan: EveningPlan, career = newCareer()): Played {
     stage.wait(random.int(8000, 40_000));
   }
   if (evening.arena !== null) stage.close(evening.arena);
-  if (lobby !== null) stage.close(lobby);
+  if (evening.lobby !== null) stage.close(evening.lobby);
   return {
     connections: stage.connections,
     frames: stage.frames,
@@ -64,7 +55,7 @@ export function playEvening(plan: EveningPlan, career = newCareer()): Played {
 function sendStrayEnd(evening: Evening): bigint {
   const { stage, random } = evening;
   const matchId = serverId(stage.now - 600e6, random);
-  stage.send(evening.lobby(), 'server', 612, [
+  stage.send(lobbyOf(evening), 'server', 612, [
     'NEC_OK',
     { 1: matchId, 2: 18, 3: 18, 4: 9, 22: 'AteamWin', 23: 'NBT_PVP_RANK_SINGLE', 24: 'Normal' },
   ]);

@@ -31,16 +31,27 @@ export interface Evening {
   random: Rng;
   career: Career;
   account: Account;
-  /** The lobby connection; logs in again when the last one was lost. */
-  lobby(): number;
-  loseLobby(): void;
+  /** The lobby connection, until it is lost. */
+  lobby: number | null;
   /** An open connection that the next match will use. */
   arena: number | null;
   matches: PlayedMatch[];
   attempts: PlayedAttempt[];
 }
 
-export function logIn({ stage, random, account }: Evening): number {
+/** The lobby connection; the player logs in again when the last one was lost. */
+export function lobbyOf(evening: Evening): number {
+  evening.lobby ??= logIn(evening);
+  return evening.lobby;
+}
+
+export function loseLobby(evening: Evening): void {
+  if (evening.lobby !== null) evening.stage.close(evening.lobby, 'rst');
+  evening.lobby = null;
+  evening.stage.wait(25_000);
+}
+
+function logIn({ stage, random, account }: Evening): number {
   const lobby = stage.open('lobby', LOBBY_PORT);
   const token = random.int(0, 0x7fffffff).toString(16).padStart(8, '0');
   const wallet = [
@@ -77,7 +88,7 @@ export function logIn({ stage, random, account }: Evening): number {
 /** The player opens the ranked page: the rating with the week's rotation list, and the latest results. */
 export function openRankedPage(evening: Evening, withHistory: boolean): RotationEntry[] {
   const { stage, career } = evening;
-  const lobby = evening.lobby();
+  const lobby = lobbyOf(evening);
   const rotation = rotationOf(stage.now / 1000);
   stage.ask(lobby, 1672, [12], 1673, [
     'NEC_OK',

@@ -1,9 +1,10 @@
 // Plays one attempt at a boss of the Cosmo Gate, on the lobby connection or on another.
 import { Rng } from '../../src/main/fixture/rng.ts';
 import { raidBattleId, raids, raidTurnLimit } from '../gamedata/world.ts';
+import type { Value } from './encode.ts';
 import { type Fight, playFight } from './fight.ts';
 import { championFighter, enemyFighter, type Fighter } from './fighter.ts';
-import { ARENA_PORT, type Evening, serverId } from './lobby.ts';
+import { ARENA_PORT, type Evening, lobbyOf, loseLobby, serverId } from './lobby.ts';
 import { buildOf } from './players.ts';
 import { endRecord, playerRecord, unitRecord } from './records.ts';
 import { raidSheet } from './sheet.ts';
@@ -20,7 +21,6 @@ export function playAttempt(evening: Evening, plan: AttemptPlan): void {
   const { stage, random, account } = evening;
   const { raidGroup = raids[0]!.group, step = 1, exStage = 0, on = 'lobby', finish = 'battle' } = plan;
   const raid = raids.find(({ group }) => group === raidGroup)!;
-  const battleId = raidBattleId(raidGroup, step);
   const connection = connectionFor(evening, on);
   const team = [BURNER, ...account.favourites.filter((id) => id !== BURNER)].slice(0, 4);
 
@@ -30,12 +30,9 @@ export function playAttempt(evening: Evening, plan: AttemptPlan): void {
   ]);
   stage.ask(connection, 1482, [raid.season], 1483, ['NEC_OK', 0, raid.season, 0, 0, 0, []]);
   stage.wait(2500);
-  const refused = finish === 'refused';
-  stage.ask(connection, 1480, [raid.group, exStage, 1], 1481, [
-    refused ? 'NEC_RAID_LOCKED' : 'NEC_OK',
-    refused ? 0 : 2,
-  ]);
-  if (refused) return;
+  const answer = finish === 'refused' ? ['NEC_RAID_LOCKED', 0] : ['NEC_OK', 2];
+  stage.ask(connection, 1480, [raid.group, exStage, 1], 1481, answer);
+  if (finish === 'refused') return;
   stage.wait(200);
 
   const battleUid = serverId(stage.now, random);
@@ -61,10 +58,49 @@ export function playAttempt(evening: Evening, plan: AttemptPlan): void {
     // Its own generator: one draw more in the fight moves nothing after it.
     random: new Rng(random.int(0, 0xffffffff)),
   });
+  const shareBp = shareTaken(foes);
+  const attempt: PlayedAttempt = {
+    battleUid,
+    connection,
+    raidGroup: raid.group,
+    battleId: raidBattleId(raidGroup, step),
+    exStage,
+    turnLimit: raidTurnLimit,
+    startedAt: stage.now,
+    endedAt: null,
+    outcome: outcomeOf(fight, finish),
+    shareBp,
+    score: finish === 'battle' ? shareBp * 120 * step + exStage * 1000 + 1 : 0,
+    fight: fight.played,
+  };
+  evening.attempts.push(attempt);
 
-  const startedAt = stage.now;
   const ownSide = ['Ateam', playerRecord(account), rosters.Ateam];
   const bossSide = { 0: 'Bteam', 2: rosters.Bteam, 5: enemies };
+  sendStart(evening, attempt, ownSide, bossSide);
+  fight.steps.forEach((told, index) => {
+    stage.wait(index === 0 ? 400 : random.int(1500, 5000));
+    if (index === 0) stage.send(connection, 'server', 604, [told.actions]);
+    else sendStep(stage, connection, told, 'Ateam', null);
+  });
+  stage.wait(1500);
+  if (finish === 'unfinished') {
+    if (on === 'lobby') loseLobby(evening);
+    else stage.close(connection, 'rst');
+    if (on === 'arena') evening.arena = null;
+    return;
+  }
+  endAttempt(evening, attempt, fight, raid.season, team);
+  if (on === 'own') stage.close(connection);
+}
+
+function sendStart(
+  { stage, random }: Evening,
+  attempt: PlayedAttempt,
+  ownSide: Value,
+  bossSide: Value,
+): void {
+  const { connection, battleUid, battleId, startedAt, exStage } = attempt;
   stage.ask(connection, 600, [battleId, 1], 601, [
     'NEC_OK',
     {
@@ -83,71 +119,42 @@ export function playAttempt(evening: Evening, plan: AttemptPlan): void {
   ]);
   stage.wait(2500);
   stage.ask(connection, 602, [battleUid], 603, ['NEC_OK']);
-  fight.steps.forEach((told, index) => {
-    stage.wait(index === 0 ? 400 : random.int(1500, 5000));
-    if (index === 0) stage.send(connection, 'server', 604, [told.actions]);
-    else sendStep(stage, connection, told, 'Ateam', null);
-  });
-  stage.wait(1500);
+}
 
-  const shareBp = shareTaken(foes);
-  const gaveUp = finish === 'gave-up';
-  const attempt: PlayedAttempt = {
-    battleUid,
-    connection,
-    raidGroup: raid.group,
-    battleId,
-    exStage,
-    turnLimit: raidTurnLimit,
-    startedAt,
-    endedAt: null,
-    outcome: outcomeOf(fight, finish),
-    shareBp,
-    score: gaveUp || finish === 'unfinished' ? 0 : shareBp * 120 * step + exStage * 1000 + 1,
-    fight: fight.played,
-  };
-  evening.attempts.push(attempt);
-  if (finish === 'unfinished') {
-    if (on === 'lobby') evening.loseLobby();
-    else stage.close(connection, 'rst');
-    if (on === 'arena') evening.arena = null;
-    return;
-  }
+/** The end of the fight, and the raid's page with the new score. */
+function endAttempt(
+  { stage, account }: Evening,
+  attempt: PlayedAttempt,
+  fight: Fight,
+  season: number,
+  team: number[],
+): void {
+  const { connection, battleUid, battleId, raidGroup, exStage, outcome, shareBp, score } = attempt;
+  const gaveUp = outcome === 'gave-up';
   if (gaveUp) {
-    stage.ask(connection, 616, [battleUid], 617, [
-      'NEC_OK',
-      { 0: 'BteamWin', 2: fight.turns, 8: fight.turnsB },
-    ]);
+    const state = { 0: 'BteamWin', 2: fight.turns, 8: fight.turnsB };
+    stage.ask(connection, 616, [battleUid], 617, ['NEC_OK', state]);
     stage.wait(100);
   }
-
-  const gear = champions.flatMap(({ templateId }) => buildOf(account, templateId).gear.map(({ uid }) => uid));
-  const record = [raid.group, 3, attempt.score, exStage, 0, team, gear];
+  const gear = team.flatMap((templateId) => buildOf(account, templateId).gear.map(({ uid }) => uid));
+  const record = [raidGroup, 3, score, exStage, 0, team, gear];
   attempt.endedAt = stage.now;
   stage.send(connection, 'server', 612, [
     'NEC_OK',
     endRecord(battleUid, battleId, MODE, fight, gaveUp ? 'GiveUpBattle' : 'Normal', {
-      5: attempt.outcome === 'cleared',
+      5: outcome === 'cleared',
       14: shareBp,
-      20: attempt.score,
+      20: score,
       21: gaveUp ? null : record,
     }),
   ]);
   stage.wait(900);
-  stage.ask(connection, 1482, [raid.season], 1483, [
-    'NEC_OK',
-    attempt.score,
-    raid.season,
-    attempt.score,
-    1450,
-    20_000,
-    gaveUp ? [] : [record],
-  ]);
-  if (on === 'own') stage.close(connection);
+  const records = gaveUp ? [] : [record];
+  stage.ask(connection, 1482, [season], 1483, ['NEC_OK', score, season, score, 1450, 20_000, records]);
 }
 
 function connectionFor(evening: Evening, on: 'lobby' | 'own' | 'arena'): number {
-  if (on === 'lobby') return evening.lobby();
+  if (on === 'lobby') return lobbyOf(evening);
   if (on === 'own') return evening.stage.open('raid', RAID_PORT);
   evening.arena ??= evening.stage.open('arena', ARENA_PORT);
   return evening.arena;

@@ -5,7 +5,7 @@ import { type Draft, playDraft } from './draft.ts';
 import type { Value } from './encode.ts';
 import { type Fight, type FightStep, playFight } from './fight.ts';
 import { championFighter, type Fighter } from './fighter.ts';
-import { ARENA_PORT, type Evening, openRankedPage, serverId } from './lobby.ts';
+import { ARENA_PORT, type Evening, lobbyOf, loseLobby, openRankedPage, serverId } from './lobby.ts';
 import { type Account, accountOf, buildOf, OPPONENTS } from './players.ts';
 import { playAttempt } from './raid.ts';
 import { breakSkillRecord, endRecord, playerRecord, unitRecord } from './records.ts';
@@ -77,12 +77,8 @@ export function playMatch(evening: Evening, plan: MatchPlan): void {
   match.sides[selfTeam].rating = career.rating;
   evening.matches.push(match);
 
-  const seed = random.int(1, 0x7fffffff);
-  const sides = [sideRecord(teams.Ateam, Ateam), sideRecord(teams.Bteam, Bteam)];
-  const battle = [matchId, seed, MODE, 0, match.map, ...sides, 1, 0, 1, gameTime(match.startedAt)];
-  const ratings = Object.values(match.sides).map(({ uid, rating }) => [uid, rating]);
   if (missed === 'start') stage.captured = false;
-  stage.send(arena, 'server', 1609, [[1, 12, 1, draft.final, battle, 0, ratings]]);
+  sendStart(evening, match, draft, [sideRecord(teams.Ateam, Ateam), sideRecord(teams.Bteam, Bteam)]);
   if (missed === 'start') stage.captured = true;
   stage.wait(random.int(1500, 4000));
   stage.ask(arena, 602, [matchId], 603, ['NEC_OK']);
@@ -96,8 +92,16 @@ export function playMatch(evening: Evening, plan: MatchPlan): void {
     openRankedPage(evening, false);
   } else {
     stage.close(connection, 'rst');
-    evening.loseLobby();
+    loseLobby(evening);
   }
+}
+
+function sendStart({ stage, random }: Evening, match: PlayedMatch, draft: Draft, sides: Value[]): void {
+  const { matchId, connection, map, startedAt } = match;
+  const seed = random.int(1, 0x7fffffff);
+  const battle = [matchId, seed, MODE, 0, map, ...sides, 1, 0, 1, gameTime(startedAt)];
+  const ratings = Object.values(match.sides).map(({ uid, rating }) => [uid, rating]);
+  stage.send(connection, 'server', 1609, [[1, 12, 1, draft.final, battle, 0, ratings]]);
 }
 
 function endMatch(evening: Evening, match: PlayedMatch, fight: Fight, connection: number): void {
@@ -110,7 +114,7 @@ function endMatch(evening: Evening, match: PlayedMatch, fight: Fight, connection
   stage.wait(400);
   match.endedAt = stage.now;
   const end = ['NEC_OK', endRecord(matchId, 0, MODE, fight, endReason!)];
-  stage.send(endOn === 'lobby' ? evening.lobby() : connection, 'server', 612, end);
+  stage.send(endOn === 'lobby' ? lobbyOf(evening) : connection, 'server', 612, end);
   stage.wait(150);
   stage.send(connection, 'server', 1694, [matchId]);
   stage.close(connection);
