@@ -16,11 +16,11 @@ import {
 } from './fighter.ts';
 import type { HitOutcome } from './types.ts';
 
-/** Parts of the attacker's stats that a hit deals, before anything else. */
-export interface Power {
-  atk: number;
-  def: number;
-  spd: number;
+/** What a hit deals before anything changes it: a share of the attack, and what other stats add. */
+export interface Force {
+  base: number;
+  scale: number;
+  others: number;
 }
 
 interface Strike {
@@ -49,24 +49,26 @@ export function rollOutcome(attacker: Fighter, target: Fighter, random: Rng): Hi
   return random.int(0, CERTAIN - 1) < critical ? 'CriticalHit' : 'NormalHit';
 }
 
+/** The force of a unit's skill, which deals these parts of its stats. */
+export function forceOf(attacker: Fighter, parts: { atk: number; def: number; spd: number }): Force {
+  const others = defenceOf(attacker) * parts.def + paceOf(attacker) * parts.spd;
+  return { base: attackOf(attacker), scale: parts.atk, others };
+}
+
 /**
  * `defConstant` is 300 in ranked play and 3000 against bosses; `pressure` grows when a fight goes on for too long.
- * `attacker` is null for a hit that no unit deals: `base` is then the damage before all modifiers.
+ * `attacker` is null for a hit that no unit deals.
  */
 export function strike(
   attacker: Fighter | null,
   target: Fighter,
-  power: Power,
-  base: number,
+  { base, scale, others }: Force,
   outcome: HitOutcome,
   defConstant: number,
   pressure: number,
   random: Rng,
 ): Strike {
-  const scale = attacker === null ? 1 : power.atk;
-  const own = attacker === null ? base : attackOf(attacker);
-  const others = attacker === null ? 0 : defenceOf(attacker) * power.def + paceOf(attacker) * power.spd;
-  const subtotal = own * scale + others;
+  const subtotal = base * scale + others;
 
   const advantage = attacker !== null && BEATS[attacker.element] === target.element;
   const weakness = attacker !== null && !advantage && BEATS[target.element] === attacker.element;
@@ -92,7 +94,7 @@ export function strike(
   const roll = 0.95 + random.int(0, 1000) * 0.0001;
 
   const context = new Array<Value>(68);
-  context[24] = own;
+  context[24] = base;
   context[25] = scale;
   context[26] = subtotal;
   context[29] = element;

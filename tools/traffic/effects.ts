@@ -32,11 +32,11 @@ export class Tale {
     const shared = sharer === null ? 0 : Math.trunc((damage * SHARED_PART) / (1 - SHARED_PART));
     if (sharer !== null) hurt(sharer, shared);
     if (attacker !== null) attacker.dealt += damage + shared;
-    // Damage that an effect adds comes from a unit without an id.
-    const from = attacker === null ? (context === null ? {} : null) : stateOf(attacker);
+    // Without an attacker, a Break Skill's hit comes from nobody, and damage that an effect adds from a unit without an id.
+    const nobody = context === null ? {} : null;
     this.hitRecords.push({
       0: this.hitRecords.length + 1,
-      2: from,
+      2: attacker === null ? nobody : stateOf(attacker),
       3: stateOf(target),
       4: sharer && stateOf(sharer),
       5: context,

@@ -4,7 +4,7 @@ import type { Rng } from '../../src/main/fixture/rng.ts';
 import { cooldowns, damageOf, needOf, sizeOf } from '../gamedata/skills.ts';
 import type { Effect, Skill, SkillSlot } from '../gamedata/world.ts';
 import { Board, breakSkillOf, NOVA_COST, otherTeam } from './board.ts';
-import { type Power, rollOutcome, strike } from './damage.ts';
+import { type Force, forceOf, rollOutcome, strike } from './damage.ts';
 import { giveBuff, loseBuff, pushGauge, SHARED_PART, Tale, tell } from './effects.ts';
 import type { Value } from './encode.ts';
 import {
@@ -74,9 +74,6 @@ const PRESSURE_FROM = 24;
 const SWORN = [1011, 1018];
 /** This boss hurts itself with its heaviest blow. */
 const RECKLESS = 110031;
-
-/** Of a hit that no unit deals, whose damage is given as it is. */
-const NO_POWER: Power = { atk: 0, def: 0, spd: 0 };
 
 type Slot = 1 | 2 | 3;
 
@@ -252,7 +249,7 @@ class Battle {
     } else {
       const base = allies.reduce((sum, ally) => sum + attackOf(ally), 0) * (0.25 + orbital.level * 0.02);
       for (const foe of this.#board.foesOf(team)) {
-        this.#strike(tale, null, foe, NO_POWER, 'NormalHit', null, base);
+        this.#strike(tale, null, foe, { base, scale: 1, others: 0 }, 'NormalHit', null);
       }
     }
     this.#board.spendOrbital(orbital);
@@ -340,8 +337,8 @@ class Battle {
         if (!alive(target)) continue;
         const sharer = skill.aim === 'enemy_one' ? this.#swornTo(target) : null;
         const part = (sharer === null ? 1 : 1 - SHARED_PART) / hitCount / CERTAIN;
-        const power = { atk: factor.atk * part, def: factor.def * part, spd: factor.spd * part };
-        this.#strike(tale, actor, target, power, outcome, sharer);
+        const parts = { atk: factor.atk * part, def: factor.def * part, spd: factor.spd * part };
+        this.#strike(tale, actor, target, forceOf(actor, parts), outcome, sharer);
       }
     }
   }
@@ -384,14 +381,13 @@ class Battle {
     tale: Tale,
     attacker: Fighter | null,
     target: Fighter,
-    power: Power,
+    force: Force,
     outcome: HitOutcome,
     sharer: Fighter | null,
-    base = 0,
   ): void {
     const { mode } = this.#setup;
     const pressure = mode === 'pvp' ? Math.max(0, this.#turn - PRESSURE_FROM) * 0.1 : 0;
-    const blow = strike(attacker, target, power, base, outcome, DEF_CONSTANT[mode], pressure, this.#random);
+    const blow = strike(attacker, target, force, outcome, DEF_CONSTANT[mode], pressure, this.#random);
     tale.hit(attacker, target, blow.damage, blow.context, outcome, sharer);
   }
 

@@ -73,24 +73,20 @@ function loadCatalog(): Catalog {
   return catalog;
 }
 
-function sheetOf(build: Build, share: number): Sheet {
-  const { characters, favorStatsPerLevel, potentials, equipment } = loadCatalog();
-  const character = characters[build.templateId]!;
+/** What a player has given a Champion by gear, potentials, Journey and stars. */
+function addedTo(build: Build): Stats {
+  const { characters, potentials, equipment } = loadCatalog();
   const added: Stats = {};
   const add = (stat: string, value: number) => {
     added[stat] = (added[stat] ?? 0) + value;
   };
-
-  const pieces = new Map<number, number>();
-  for (const piece of build.gear) {
-    for (const { statId, raw } of [piece.main, ...piece.subs])
-      add(LINES[statId]![0], raw * LINES[statId]![1]);
-    const set = equipment.items[piece.templateId]!;
-    pieces.set(set, (pieces.get(set) ?? 0) + 1);
+  for (const { main, subs } of build.gear) {
+    for (const { statId, raw } of [main, ...subs]) add(LINES[statId]![0], raw * LINES[statId]![1]);
   }
-  for (const [id, count] of pieces) {
+  const pieces = Map.groupBy(build.gear, ({ templateId }) => equipment.items[templateId]!);
+  for (const [id, { length }] of pieces) {
     const set = equipment.sets[id]!;
-    for (const { stat, value } of set.stats) add(stat, value * Math.floor(count / set.needParts));
+    for (const { stat, value } of set.stats) add(stat, value * Math.floor(length / set.needParts));
   }
   for (const { id, level } of build.potentials) {
     for (const [stat, value] of Object.entries(potentials[id]![level]!.stats)) add(stat, value);
@@ -101,16 +97,24 @@ function sheetOf(build: Build, share: number): Sheet {
   add('def_rate', build.account[15]! / 10_000);
   add('eff_rate', build.journey[3]! * 0.0004);
   add('eff_resist', build.journey[4]! * 0.0004);
-  for (const { type, value } of character.passiveStatsByStar[build.limitBreak]!) add(type, value / 10_000);
+  const stars = characters[build.templateId]!.passiveStatsByStar[build.limitBreak]!;
+  for (const { type, value } of stars) add(type, value / 10_000);
+  return added;
+}
 
-  const favor: Stats = {};
-  for (const step of favorStatsPerLevel.filter(({ level }) => level <= build.favor)) {
-    for (const { type, value } of step.stats) favor[type] = (favor[type] ?? 0) + value;
-  }
-  const resonance: Stats = {};
-  for (const { type, value } of character.resonances.flatMap((step) => step.stats)) {
-    resonance[type] = (resonance[type] ?? 0) + value;
-  }
+/** What many steps give to each stat. */
+function sumOf(steps: readonly { stats: readonly { type: string; value: number }[] }[]): Stats {
+  const sum: Stats = {};
+  for (const { type, value } of steps.flatMap(({ stats }) => stats)) sum[type] = (sum[type] ?? 0) + value;
+  return sum;
+}
+
+function sheetOf(build: Build, share: number): Sheet {
+  const { characters, favorStatsPerLevel } = loadCatalog();
+  const character = characters[build.templateId]!;
+  const added = addedTo(build);
+  const favor = sumOf(favorStatsPerLevel.filter(({ level }) => level <= build.favor));
+  const resonance = sumOf(character.resonances);
 
   const [forAtk, forHp, forDef] = JOURNEY[character.class]!;
   const [strength = 0, vitality = 0, endurance = 0] = build.journey;
