@@ -2,10 +2,15 @@
 import { closeSync, mkdtempSync, openSync, rmSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { captureBytes, playEvening } from '../traffic/index.ts';
+import { packetBlocks } from '../../src/main/pipeline/test-pipeline.ts';
+import { captureBytes, type Played, playEvening } from '../traffic/index.ts';
 
 const FILE_BYTES = 500e6;
-const PACKET_BLOCK = 6;
+/** What a full packet carries. */
+const PAYLOAD = 1460;
+/** Where a block tells when its packet came, and the packet's place in its stream. */
+const TIME = { start: 12, end: 20 };
+const SEQUENCE_AT = 28 + 14 + 20 + 4;
 
 /** Writes the capture; it goes when the process ends. */
 export function eveningCapture(matches: number): string {
@@ -13,21 +18,21 @@ export function eveningCapture(matches: number): string {
   process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
   const path = join(folder, 'evening.pcapng');
   const activities = Array.from({ length: matches }, () => ({ kind: 'match' }) as const);
-  const game = captureBytes(playEvening({ activities }));
-  const view = new DataView(game.buffer, game.byteOffset, game.length);
-  const blocks = blocksOf(view);
+  const played = playEvening({ activities });
+  const game = Buffer.from(captureBytes(played));
+  const packets = packetBlocks(game);
 
-  const other = downloadBlock();
-  const between = Math.round((FILE_BYTES - game.length) / other.length / blocks.length);
+  const other = downloadBlock(played);
+  const between = Math.round((FILE_BYTES - game.length) / other.length / packets.length);
   const file = openSync(path, 'w');
+  writeSync(file, game, 0, packets[0]);
   let sequence = 0;
-  for (const { start, end } of blocks) {
-    writeSync(file, game, start, end - start);
-    if (view.getUint32(start, true) !== PACKET_BLOCK) continue;
-    // The time of the game's packet, which they follow.
-    other.set(game.subarray(start + 8, start + 20), 8);
+  for (const [index, start] of packets.entries()) {
+    writeSync(file, game.subarray(start, packets[index + 1]));
+    // They follow the game's packet at once.
+    game.copy(other, TIME.start, start + TIME.start, start + TIME.end);
     for (let count = 0; count < between; count++) {
-      new DataView(other.buffer).setUint32(SEQUENCE_AT, sequence);
+      other.writeUInt32BE(sequence, SEQUENCE_AT);
       sequence = (sequence + PAYLOAD) >>> 0;
       writeSync(file, other);
     }
@@ -36,44 +41,12 @@ export function eveningCapture(matches: number): string {
   return path;
 }
 
-function blocksOf(view: DataView): { start: number; end: number }[] {
-  const blocks: { start: number; end: number }[] = [];
-  for (let start = 0; start < view.byteLength; ) {
-    const end = start + view.getUint32(start + 4, true);
-    blocks.push({ start, end });
-    start = end;
-  }
-  return blocks;
-}
-
-const PAYLOAD = 1446;
-const HEADERS = 54;
-const SEQUENCE_AT = 28 + 14 + 20 + 4;
-
-/** A full packet of a download over HTTPS, without its time and its place in the stream. */
-function downloadBlock(): Uint8Array {
-  const length = HEADERS + PAYLOAD;
-  const block = new Uint8Array(32 + length);
-  const view = new DataView(block.buffer);
-  for (const [at, value] of [
-    [0, PACKET_BLOCK],
-    [4, block.length],
-    [20, length],
-    [24, length],
-    [28 + length, block.length],
-  ] as const)
-    view.setUint32(at, value, true);
-  const ip = 28 + 14;
-  view.setUint16(ip - 2, 0x0800);
-  view.setUint16(ip, 0x4500);
-  view.setUint16(ip + 2, length - 14);
-  view.setUint16(ip + 8, 0x4006);
-  view.setUint32(ip + 12, 0xc0000201);
-  view.setUint32(ip + 16, 0x0a000002);
-  view.setUint16(ip + 20, 443);
-  view.setUint16(ip + 22, 50_443);
-  view.setUint16(ip + 32, 0x5010);
-  view.setUint16(ip + 34, 0xffff);
-  for (let at = ip + 40; at < 28 + length; at++) block[at] = (at * 197) & 0xff;
-  return block;
+/** A full packet of a download over HTTPS. */
+function downloadBlock({ connections, frames, ...played }: Played): Buffer {
+  const connection = { ...connections[0]!, serverPort: 443, openCaptured: false, closedAt: null };
+  const bytes = Uint8Array.from({ length: PAYLOAD }, (_, at) => (at * 197) & 0xff);
+  const frame = { ...frames[0]!, connection: 0, from: 'server', bytes } as const;
+  const capture = Buffer.from(captureBytes({ ...played, connections: [connection], frames: [frame] }));
+  const [start, acknowledgement] = packetBlocks(capture);
+  return capture.subarray(start, acknowledgement);
 }
