@@ -1,6 +1,5 @@
 // Drives the real application, with a hidden window, as the player and the system do.
-import { type ChildProcess, execFileSync, fork, spawnSync } from 'node:child_process';
-import { once } from 'node:events';
+import { type ChildProcess, execFileSync, spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -14,14 +13,15 @@ import { seedAttempts } from '../src/main/fixture/attempt-plans.ts';
 import { Rng } from '../src/main/fixture/rng.ts';
 import { startIntake } from '../tools/intake/service.ts';
 import { hearingOnlyThis, playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
+import { damaged } from './damaged-files.ts';
+import { type LaunchedApplication, type LaunchPlan, launchApplication } from './launched-application.ts';
 import { needs, needsBrowser, needsRoot } from './this-computer.ts';
 
 /** Other tests may keep the computer busy. */
 const PATIENCE = { timeout: 60_000, interval: 50 };
 vi.setConfig({ testTimeout: 120_000 });
 
-const PROGRAM = fileURLToPath(new URL('./application.ts', import.meta.url));
-const running = new Set<ChildProcess>();
+const running: ChildProcess[] = [];
 let top: string;
 
 beforeEach(() => {
@@ -29,73 +29,15 @@ beforeEach(() => {
   needsBrowser();
 });
 afterEach(() => {
-  for (const child of running) child.kill('SIGKILL');
+  for (const child of running.splice(0)) child.kill('SIGKILL');
   rmSync(top, { recursive: true, force: true, maxRetries: 5 });
 });
 
-interface Message {
-  kind: string;
-  [field: string]: unknown;
-}
-
-interface LaunchPlan {
-  args?: string[];
-  /** Buttons, for its questions. */
-  answers?: string[];
-  /** A program that starts it, with arguments of its own. */
-  through?: { execPath: string; execArgv: string[] };
-}
-
-function launch(dataDir: string, { args = [], answers = [], through }: LaunchPlan = {}) {
-  const child = fork(PROGRAM, [`--data-dir=${dataDir}`, ...args], {
-    ...through,
-    env: { ...process.env, PATH: hearingOnlyThis(join(top, 'bin')) },
-    stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
-  });
-  running.add(child);
-  const told: Message[] = [];
-  let errors = '';
-  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
-    errors += text;
-  });
-  child.on('message', (message: Message) => {
-    told.push(message);
-    if (message.kind === 'question') child.send({ kind: 'answer', value: answers.shift() ?? null });
-  });
-  const ended = once(child, 'exit').then(([code]) => {
-    running.delete(child);
-    return code as number | null;
-  });
-  const hear = (kind: string) =>
-    vi.waitFor(() => {
-      const at = told.findIndex((message) => message.kind === kind);
-      if (at < 0) throw new Error(`nothing told of "${kind}" yet; ${errors}`);
-      return told.splice(at, 1)[0]!;
-    }, PATIENCE);
-  let evaluations = 0;
-  return {
-    child,
-    ended,
-    hear,
-    /** Runs an expression in the page. */
-    async evaluate<T>(value: string): Promise<T> {
-      evaluations += 1;
-      const id = evaluations;
-      child.send({ kind: 'evaluate', id, value });
-      const answer = await vi.waitFor(() => {
-        const message = told.find((message) => message.kind === 'value' && message.id === id);
-        if (!message) throw new Error(`no answer to ${value}`);
-        return message;
-      }, PATIENCE);
-      if (answer.error) throw new Error(String(answer.error));
-      return answer.value as T;
-    },
-    async close(): Promise<number | null> {
-      child.send({ kind: 'close' });
-      return ended;
-    },
-    questions: () => told.filter(({ kind }) => kind === 'question'),
-  };
+function launch(dataDir: string, plan: LaunchPlan = {}): LaunchedApplication {
+  const env = { ...process.env, PATH: hearingOnlyThis(join(top, 'bin')) };
+  const app = launchApplication(dataDir, { ...plan, env });
+  running.push(app.child);
+  return app;
 }
 
 /** Every program that works on this folder, but for those of this test. */
@@ -272,13 +214,7 @@ test('a start that cannot be says why in a box, and with its exit code', async (
   Store.open({ dataDir: busy }).close();
   const lock = new DatabaseSync(join(busy, 'orvane.sqlite'));
   lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE');
-  const withoutProtocol = `
-    import fs from 'node:fs';
-    import { syncBuiltinESMExports } from 'node:module';
-    const { readFileSync } = fs;
-    fs.readFileSync = (path, ...rest) => readFileSync(/protocol.schema\\.json$/.test(path) ? '/gone' : path, ...rest);
-    syncBuiltinESMExports();`;
-  const execArgv = ['--import', `data:text/javascript,${encodeURIComponent(withoutProtocol)}`];
+  const withoutProtocol = { execPath: process.execPath, execArgv: damaged(/protocol.schema\.json$/) };
 
   const refusals: [dataDir: string, plan: LaunchPlan, code: number, content: string | RegExp][] = [
     [join(top, 'a'), { args: ['--locale=fr'] }, 2, /names no locale/],
@@ -291,9 +227,9 @@ test('a start that cannot be says why in a box, and with its exit code', async (
     ],
     [
       join(top, 'b'),
-      { through: { execPath: process.execPath, execArgv } },
+      { through: withoutProtocol },
       1,
-      /^Orvane's own files are damaged or missing; install Orvane again\. ENOENT/,
+      /^Orvane's own files are damaged or missing; install Orvane again\. ./,
     ],
     [
       made('damaged', { 'orvane.sqlite': 'x'.repeat(5000), 'identity.key': new Uint8Array(32) }),
@@ -456,7 +392,7 @@ test('who quits while a match cannot be stored is asked, and can still make room
 });
 
 /** Plays a match before the capturing application. */
-async function captureMatch(app: ReturnType<typeof launch>, beforePlay = () => {}) {
+async function captureMatch(app: LaunchedApplication, beforePlay = () => {}) {
   const { state, lastError } = await app.evaluate<{ state: string; lastError: unknown }>(
     "orvane.capture.start('lo')",
   );

@@ -10,6 +10,7 @@ import { CosmoStore } from '@orvane/cosmo';
 import { DATABASE_FILE, openDriver, Store } from '@orvane/store';
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { claimInstance } from '../src/main/shell/single-instance.ts';
+import { damaged } from '../test/damaged-files.ts';
 import { needs, needsRoot } from '../test/this-computer.ts';
 import { hearingOnlyThis, playEvening, playLive, playScenario, writeCapture } from './traffic/index.ts';
 import { accountOf, OPPONENTS } from './traffic/players.ts';
@@ -125,16 +126,8 @@ test('one line tells why the data folder cannot be used', () => {
 });
 
 /** Runs the command as if files of the application were broken. */
-function runWithBroken(files: RegExp) {
-  const script = `
-    import fs from 'node:fs';
-    import { syncBuiltinESMExports } from 'node:module';
-    const { readFileSync } = fs;
-    fs.readFileSync = (path, ...rest) => (${files}.test(path) ? '{' : readFileSync(path, ...rest));
-    syncBuiltinESMExports();`;
-  const args = ['--import', `data:text/javascript,${encodeURIComponent(script)}`, SCRIPT];
-  return spawnSync(process.execPath, args, { encoding: 'utf8' });
-}
+const runWithBroken = (files: RegExp) =>
+  spawnSync(process.execPath, [...damaged(files), SCRIPT], { encoding: 'utf8' });
 
 test('a broken file of the application costs what is read with it, and no more', () => {
   const protocol = runWithBroken(/protocol\/schema\.json$/);

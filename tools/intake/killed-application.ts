@@ -1,74 +1,47 @@
 // Kills the whole application again and again while it uploads, and checks that the intake service ends with every match
 // once and the share log with what was sent. Takes some minutes; build the page first: node tools/run.mjs build
-import { execFileSync, fork } from 'node:child_process';
-import { EventEmitter, once } from 'node:events';
+import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { fileURLToPath } from 'node:url';
 import { SHARE_ACCEPT_LABEL, type UploadStatus } from '@orvane/shared';
 import { Store } from '@orvane/store';
 import { storeMatches } from '../../src/main/share/test-uploads.ts';
+import { type LaunchedApplication, launchApplication } from '../../test/launched-application.ts';
 import { startIntake } from './service.ts';
 
-const PROGRAM = fileURLToPath(new URL('../../test/application.ts', import.meta.url));
 const MATCHES = 500;
 const KILLS = 20;
 /** So many are new at each start, so that each has something to upload. */
 const MATCHES_AT_ONCE = MATCHES / KILLS;
 /** Long enough that many kills come between a request and its answer. */
 const INTAKE_DELAY_MS = 250;
-const START_WITHIN_MS = 120_000;
 /** What the player answers to the questions of the first start. */
 const ANSWERS = ['Somewhere else · 其他地區', 'Yes · 是', SHARE_ACCEPT_LABEL];
-
-interface Message {
-  kind: string;
-  value?: unknown;
-  error?: string;
-}
 
 const top = mkdtempSync(join(tmpdir(), 'orvane-killed-'));
 const dataDir = join(top, 'data');
 const intake = await startIntake(join(top, 'intake'));
 
-/** Opens the application, and gives its process once the page is there. */
-async function launch(answers: string[] = []) {
-  const args = [`--data-dir=${dataDir}`, '--allow-upload', `--intake=${intake.origin}`];
-  const child = fork(PROGRAM, args, { stdio: ['ignore', 'ignore', 'inherit', 'ipc'] });
-  const ended = once(child, 'exit');
-  // By their kind: two messages can come at once, and the second must not be missed.
-  const messages = new EventEmitter();
-  child.on('message', (message: Message) => {
-    messages.emit(message.kind, message);
-    if (message.kind === 'question') child.send({ kind: 'answer', value: answers.shift() ?? null });
-  });
-  const hear = async (kind: string): Promise<Message> => {
-    const [message] = await once(messages, kind, { signal: AbortSignal.timeout(START_WITHIN_MS) });
-    return message;
-  };
-  await hear('page');
-  return {
-    ended,
-    async evaluate(value: string): Promise<unknown> {
-      child.send({ kind: 'evaluate', id: 0, value });
-      const { value: answer, error } = await hear('value');
-      if (error) throw new Error(error);
-      return answer;
-    },
-    close: () => child.send({ kind: 'close' }),
-    /** With the browser and all that belongs to it. */
-    kill() {
-      for (const pid of familyOf(child.pid!)) {
-        try {
-          process.kill(pid, 'SIGKILL');
-        } catch {
-          // It ended with the one before it.
-        }
-      }
-    },
-  };
+/** Opens the application, and waits for the page. */
+async function launch(answers: string[] = []): Promise<LaunchedApplication> {
+  const args = ['--allow-upload', `--intake=${intake.origin}`];
+  const application = launchApplication(dataDir, { args, answers });
+  await application.hear('page');
+  return application;
+}
+
+/** Kills the application with the browser and all that belongs to it. */
+async function killAll({ child, ended }: LaunchedApplication): Promise<void> {
+  for (const pid of familyOf(child.pid!)) {
+    try {
+      process.kill(pid, 'SIGKILL');
+    } catch {
+      // It ended with the one before it.
+    }
+  }
+  await ended;
 }
 
 function familyOf(pid: number): number[] {
@@ -103,8 +76,7 @@ function expectSame(what: string, found: readonly string[], wanted: readonly str
 const first = await launch([...ANSWERS]);
 while (!(await first.evaluate('orvane.settings.get().then(({ shareMatches }) => shareMatches)')))
   await wait(100);
-first.close();
-await first.ended;
+await first.close();
 
 intake.delayMs = INTAKE_DELAY_MS;
 const matchIds: string[] = [];
@@ -118,8 +90,7 @@ for (let kill = 1; kill <= KILLS; kill++) {
   const upload = application.evaluate('orvane.upload.now()').catch(() => null);
   await Promise.race([upload, wait(Math.random() * span)]);
   const moment = Math.round(performance.now() - start);
-  application.kill();
-  await application.ended;
+  await killAll(application);
   const requests = intake.requests.slice(before);
   // The busier the computer, the later the first request.
   if (requests.length === 0) span *= 1.5;
@@ -133,13 +104,12 @@ const last = await launch();
 // One run sends only so many bundles: while more are left, it ends "idle".
 let status: UploadStatus;
 do {
-  status = (await last.evaluate('orvane.upload.now()')) as UploadStatus;
+  status = await last.evaluate<UploadStatus>('orvane.upload.now()');
   console.log(
     `Last start: ${status.state}, ${status.sent.matches} matches in ${status.sent.bundles} bundles`,
   );
 } while (status.state === 'idle');
-last.close();
-await last.ended;
+await last.close();
 
 expectSame('The intake service', intake.matchIds(), matchIds);
 const store = Store.open({ dataDir });
