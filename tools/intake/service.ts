@@ -52,17 +52,17 @@ export async function startIntake(folder: string, port = 0): Promise<Intake> {
       const isManifest = request.url === MANIFEST;
       requests.push(`${request.method} ${isManifest ? 'manifest' : 'bundle'}`);
       const fault = faults.shift() ?? null;
-      if (fault === 'drop') request.destroy();
+      if (fault === 'drop') return request.destroy();
       const body = await bodyOf(request);
-      if (fault === null || fault === 'drop-answer') {
-        if (intake.delayMs > 0) await setTimeout(intake.delayMs);
-        const reply = isManifest ? takeManifest(folder, body) : takeBundle(folder, request, body);
-        if (intake.delayMs > 0) await setTimeout(intake.delayMs);
-        if (fault === null) answer(response, reply);
-        else response.destroy();
-      } else if (fault === 'flood') flood(response);
-      else if (fault === 'trickle') trickle(response);
-      else if (typeof fault === 'object') answer(response, fault);
+      if (fault === 'silence') return;
+      if (fault === 'flood') return flood(response);
+      if (fault === 'trickle') return trickle(response);
+      if (fault !== null && fault !== 'drop-answer') return answer(response, fault);
+      if (intake.delayMs > 0) await setTimeout(intake.delayMs);
+      const reply = isManifest ? takeManifest(folder, body) : takeBundle(folder, request, body);
+      if (intake.delayMs > 0) await setTimeout(intake.delayMs);
+      if (fault === 'drop-answer') response.destroy();
+      else answer(response, reply);
     } catch {
       response.destroy();
     }

@@ -124,38 +124,34 @@ async function save(page: Page, ending: string): Promise<void> {
   console.log(path);
 }
 
-const browser = await startBrowser();
-try {
-  for (const lang of all(values.lang)) await pictureIn(lang);
-} finally {
-  await browser.close();
+async function takePicture(sample: SampleAnswers, lang: string, theme: string, width: string): Promise<void> {
+  const opened = await openPage(browser, {
+    answer: sample.answer,
+    width: Number(width),
+    height: Number(values.height),
+    theme: theme === 'light' ? 'light' : 'dark',
+    ...(files && { files }),
+  });
+  const { page, settled, close } = opened;
+  try {
+    await goThere(opened);
+    if (values.full) await showAll(page, Number(width));
+    await settled();
+    await save(page, `-${width}-${theme}-${lang}`);
+  } finally {
+    for (const line of await page.consoleMessages()) if (line.type() === 'error') console.error(line.text());
+    await close();
+  }
 }
 
-async function pictureIn(lang: string): Promise<void> {
-  const sample = sampleIn(lang);
-  try {
+const browser = await startBrowser();
+try {
+  for (const lang of all(values.lang)) {
+    const sample = sampleIn(lang);
     for (const theme of all(values.theme))
-      for (const width of all(values.width)) {
-        const opened = await openPage(browser, {
-          answer: sample.answer,
-          width: Number(width),
-          height: Number(values.height),
-          theme: theme === 'light' ? 'light' : 'dark',
-          ...(files && { files }),
-        });
-        const { page, settled, close } = opened;
-        try {
-          await goThere(opened);
-          if (values.full) await showAll(page, Number(width));
-          await settled();
-          await save(page, `-${width}-${theme}-${lang}`);
-        } finally {
-          for (const line of await page.consoleMessages())
-            if (line.type() === 'error') console.error(line.text());
-        }
-        await close();
-      }
-  } finally {
+      for (const width of all(values.width)) await takePicture(sample, lang, theme, width);
     sample.close();
   }
+} finally {
+  await browser.close();
 }
