@@ -54,14 +54,15 @@ test('a pack that one run installs names the units of the next', async () => {
 
   try {
     const sources = copyGameData(join(top, 'made'));
-    const rename = ({ units }: { units: Record<string, { name: unknown; display_name?: string }> }) => {
-      for (const unit of Object.values(units)) {
-        if (unit.display_name === undefined) unit.name = { en: 'Shown' };
-        else Object.assign(unit, { name: 'Stored', display_name: 'Stored' });
-      }
-    };
-    editJson(join(sources.catalogDir, 'data', 'units.json'), rename);
-    editJson(join(sources.protocolDir, 'lookups', 'units.json'), rename);
+    const renameUnits = (file: string, names: object) =>
+      editJson(file, ({ units }: { units: Record<string, object> }) => {
+        for (const unit of Object.values(units)) Object.assign(unit, names);
+      });
+    renameUnits(join(sources.catalogDir, 'data', 'units.json'), { name: { en: 'Shown' } });
+    renameUnits(join(sources.protocolDir, 'lookups', 'units.json'), {
+      name: 'Stored',
+      display_name: 'Stored',
+    });
     publishPack(host.folder, { sequence: 3, minAppVersion: '0.1.0', sources, keypair });
 
     expect(await run((answer) => answer('catalogPack.check'))).toMatchObject({

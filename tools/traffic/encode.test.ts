@@ -104,18 +104,18 @@ function lengthOf(protocol: ProtocolFile, packetId: number, bytes: Uint8Array): 
   }
 }
 
-test('what is played reads back whole, and only with the generation of its day', () => {
-  const generations = [1, 2, 3].map(protocolOf);
+test.each([
+  ['match', 1],
+  ['cosmo', 3],
+] as const)('%s reads back whole, and only with generation %i of the protocol', (scenario, generation) => {
+  const own = protocolOf(generation);
+  const others = [1, 2, 3].filter((other) => other !== generation).map(protocolOf);
   // Only packets without a class that changed read alike in all of them, such as a turn that tells only the result.
   const telling = new Set([601, 604, 607, 612, 1609, 1628, 1673, 1681, 1687]);
-  for (const played of [playScenario('match', { generation: 1 }), playScenario('cosmo', { generation: 3 })]) {
-    const own = played.matches.length > 0 ? 0 : 2;
-    for (const { packetId, packet } of played.frames) {
-      expect(lengthOf(generations[own]!, packetId, packet)).toBe(packet.length);
-      if (!telling.has(packetId)) continue;
-      for (const other of [0, 1, 2].filter((generation) => generation !== own)) {
-        expect(lengthOf(generations[other]!, packetId, packet), `${packetId}`).not.toBe(packet.length);
-      }
-    }
+  for (const { packetId, packet } of playScenario(scenario, { generation }).frames) {
+    expect(lengthOf(own, packetId, packet)).toBe(packet.length);
+    if (!telling.has(packetId)) continue;
+    for (const other of others)
+      expect(lengthOf(other, packetId, packet), `${packetId}`).not.toBe(packet.length);
   }
 });
