@@ -161,15 +161,12 @@ export function readHit(
   const hitIndex = numberOf(at(fields, 0));
   const outcome = label(at(fields, 9), 'hit outcome');
   const hit = `${where}: hit ${hitIndex} on unit ${target.unitId}`;
-  const nonFinite = CONTEXT_DOUBLES.filter((position) => NON_FINITE.includes(at(terms, position)));
-  let breakdown: DamageBreakdown | null = null;
-  if (nonFinite.length > 0) {
-    const values = nonFinite.map((position) => `f${position} ${at(terms, position)}`);
-    count(counters.nonFiniteContexts, `${hit}, ${values.join(', ')}`);
-  } else {
-    breakdown = readBreakdown(terms, outcome, damage, context.defConstant);
-    if (breakdown !== null) checkBreakdown(breakdown, attacker, target, hit, context);
-  }
+  const nonFinite = CONTEXT_DOUBLES.filter((position) => NON_FINITE.includes(at(terms, position)))
+    .map((position) => `f${position} ${at(terms, position)}`)
+    .join(', ');
+  if (nonFinite) count(counters.nonFiniteContexts, `${hit}, ${nonFinite}`);
+  const breakdown = nonFinite ? null : readBreakdown(terms, outcome, damage, context.defConstant);
+  if (breakdown !== null) checkBreakdown(breakdown, attacker, target, hit, context);
   const teamHp = numberOf(at(fields, 10));
   const roll = numberOrNull(at(terms, 61));
   return {
