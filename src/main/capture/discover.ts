@@ -39,36 +39,35 @@ export function defaultDiscoveryEnv(): DiscoveryEnv {
 }
 
 export async function discoverDumpcap(replacements: Partial<DiscoveryEnv> = {}): Promise<DiscoveryResult> {
-  const { platform, env, homeDir, isExecutable, run } = { ...defaultDiscoveryEnv(), ...replacements };
+  const system = { ...defaultDiscoveryEnv(), ...replacements };
+  const { platform } = system;
   const tried: string[] = [];
-  const firstOf = async (
-    source: DumpcapLocation['source'],
-    paths: string[],
-  ): Promise<DumpcapLocation | null> => {
-    for (const path of paths) {
-      tried.push(path);
-      if (await isExecutable(path)) return { path, source };
-    }
-    return null;
-  };
+  for await (const place of placesToTry(system, tried)) {
+    tried.push(place.path);
+    if (await system.isExecutable(place.path)) return { platform, found: place, tried };
+  }
+  return { platform, found: null, tried };
+}
 
-  let found: DumpcapLocation | null = null;
+/** In their order. A registry key that leads nowhere has been tried as well. */
+async function* placesToTry(
+  { platform, env, homeDir, run }: DiscoveryEnv,
+  tried: string[],
+): AsyncGenerator<DumpcapLocation, void> {
   if (platform === 'darwin') {
-    found =
-      (await firstOf('bundle', [MAC_BUNDLE_DUMPCAP])) ??
-      (await firstOf('home-bundle', [posix.join(homeDir, MAC_HOME_BUNDLE_SUFFIX)]));
-  } else if (platform === 'win32') {
-    const installs = programFilesFolders(env).map((folder) => win32.join(folder, 'Wireshark', 'dumpcap.exe'));
-    found = await firstOf('program-files', installs);
+    yield { path: MAC_BUNDLE_DUMPCAP, source: 'bundle' };
+    yield { path: posix.join(homeDir, MAC_HOME_BUNDLE_SUFFIX), source: 'home-bundle' };
+  }
+  if (platform === 'win32') {
+    for (const folder of programFilesFolders(env))
+      yield { path: win32.join(folder, 'Wireshark', 'dumpcap.exe'), source: 'program-files' };
     for (const key of WINDOWS_WIRESHARK_KEYS) {
-      if (found) break;
       const folder = await readInstallDir(run, key);
-      if (folder) found = await firstOf('registry', [win32.join(folder, 'dumpcap.exe')]);
+      if (folder) yield { path: win32.join(folder, 'dumpcap.exe'), source: 'registry' };
       else tried.push(`${key}\\${WINDOWS_INSTALL_DIR_VALUE}`);
     }
   }
-  found ??= await firstOf('path', pathCandidates(platform, env));
-  return { platform, found, tried };
+  for (const path of pathCandidates(platform, env)) yield { path, source: 'path' };
 }
 
 function programFilesFolders(env: NodeJS.ProcessEnv): string[] {
