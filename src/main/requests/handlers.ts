@@ -109,9 +109,9 @@ async function importCapture({ source, cosmo, window }: HandlerContext): Promise
     // Null when there is nothing to tell of boss attempts.
     const tally = attempts.end();
     return tally === null ? result : { ...result, cosmo: tally };
-  } catch (error) {
+  } finally {
+    // Where the import failed, it has not ended yet.
     attempts.end();
-    throw error;
   }
 }
 
