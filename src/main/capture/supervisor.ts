@@ -187,29 +187,30 @@ export class DumpcapSupervisor implements CaptureSupervisor {
         this.#listeners.emit('exited', { exit, expected: true, willRestart: false });
         return;
       }
-      if (this.#isMoving) {
-        this.#isMoving = false;
-        this.#listeners.emit('exited', { exit, expected: true, willRestart: true });
-        if (this.#isOver()) return;
-        continue;
-      }
-      const { initialDelayMs, maxDelayMs, giveUpAfter, healthyRunMs } = this.#restart;
-      this.#consecutiveFailures = exit.ranMs >= healthyRunMs ? 1 : this.#consecutiveFailures + 1;
-      const consecutiveFailures = this.#consecutiveFailures;
-      if (consecutiveFailures >= giveUpAfter) {
-        this.#giveUp(exit);
-        return;
-      }
-      this.#listeners.emit('exited', { exit, expected: false, willRestart: true });
+      if (this.#isMoving) this.#listeners.emit('exited', { exit, expected: true, willRestart: true });
+      else await this.#pauseAfterFailure(exit);
+      this.#isMoving = false;
       // A listener may have stopped the capture, and anybody may while it pauses.
       if (this.#isOver()) return;
-      const delayMs = Math.min(maxDelayMs, initialDelayMs * 2 ** (consecutiveFailures - 1));
-      const pause = this.#pauseFor(delayMs);
-      this.#state = 'restarting';
-      this.#listeners.emit('restarting', { attempt: this.#restarts + 1, delayMs, consecutiveFailures, exit });
-      await pause;
-      if (this.#isOver()) return;
     }
+  }
+
+  /** The more failures in a row, the longer; after too many, the capture ends instead. */
+  async #pauseAfterFailure(exit: ExitInfo): Promise<void> {
+    const { initialDelayMs, maxDelayMs, giveUpAfter, healthyRunMs } = this.#restart;
+    this.#consecutiveFailures = exit.ranMs >= healthyRunMs ? 1 : this.#consecutiveFailures + 1;
+    const consecutiveFailures = this.#consecutiveFailures;
+    if (consecutiveFailures >= giveUpAfter) {
+      this.#giveUp(exit);
+      return;
+    }
+    this.#listeners.emit('exited', { exit, expected: false, willRestart: true });
+    if (this.#isOver()) return;
+    const delayMs = Math.min(maxDelayMs, initialDelayMs * 2 ** (consecutiveFailures - 1));
+    const pause = this.#pauseFor(delayMs);
+    this.#state = 'restarting';
+    this.#listeners.emit('restarting', { attempt: this.#restarts + 1, delayMs, consecutiveFailures, exit });
+    await pause;
   }
 
   #pauseFor(ms: number): Promise<void> {
