@@ -48,13 +48,7 @@ export function applyEvidenceRetention(context: RetentionContext): boolean {
     const policy = context.policy();
     const { mode } = policy;
     const nowMs = plausibleNow(context.now(), newestMatchMs(store));
-    const slices = mode === 'keep-all' ? [] : countedSlices(store, nowMs);
-    const keptFromMs = keptFrom(slices, policy, nowMs);
-    // Many are recorded at one moment, so that a number counts the slices themselves.
-    const retired =
-      mode === 'keep-count'
-        ? slices.slice(policy.count)
-        : slices.filter(({ keptSinceMs }) => keptSinceMs < keptFromMs);
+    const { retired, keptFromMs } = retire(store, policy, nowMs);
     const due = [...retired, ...uselessFiles(store, keptFromMs, nowMs)];
     if (due.length === 0) return false;
     if (context.isDrifting()) {
@@ -91,17 +85,24 @@ function keptSince(matchId: string | null, recordedMs: number, nowMs: number): n
   return Math.max(Math.min(recordedMs, nowMs), serverTimeMs(matchId ?? 0));
 }
 
-/** From when on slices are kept; without a limit, from the beginning of time. */
-function keptFrom(
-  slices: readonly SliceFile[],
+// ---- What may go. ----
+
+/** The slices of matches that go, and from when on other files are kept. */
+function retire(
+  store: Store,
   { mode, days, count }: RetentionPolicy,
   nowMs: number,
-): number {
-  if (mode === 'keep-days') return nowMs - days * DAY_MS;
-  return slices[count - 1]?.keptSinceMs ?? Number.NEGATIVE_INFINITY;
+): { retired: SliceFile[]; keptFromMs: number } {
+  if (mode === 'keep-all') return { retired: [], keptFromMs: Number.NEGATIVE_INFINITY };
+  const slices = countedSlices(store, nowMs);
+  if (mode === 'keep-days') {
+    const keptFromMs = nowMs - days * DAY_MS;
+    return { retired: slices.filter(({ keptSinceMs }) => keptSinceMs < keptFromMs), keptFromMs };
+  }
+  // Many are recorded at one moment, so that a number counts the slices themselves.
+  const keptFromMs = slices[count - 1]?.keptSinceMs ?? Number.NEGATIVE_INFINITY;
+  return { retired: slices.slice(count), keptFromMs };
 }
-
-// ---- What may go. ----
 
 /** The newest first; of those recorded at one moment, that of the newest match. */
 function countedSlices(store: Store, nowMs: number): SliceFile[] {
