@@ -85,9 +85,9 @@ export class StatusBoard {
   /** Shows that a match could not be stored, or no longer does. Trouble with the capture itself stays in front. */
   noticeIngest(notice: CodedMessage | null): void {
     const { state, lastError } = this.#shown;
-    const captureError = lastError !== null && !sameNotice(lastError, this.#ingestNotice);
+    const hasRoom = lastError === null || sameNotice(lastError, this.#ingestNotice);
     this.#ingestNotice = notice;
-    if (!captureError && !sameNotice(notice, lastError)) this.set(state, { lastError: notice });
+    if (hasRoom && !sameNotice(notice, lastError)) this.set(state, { lastError: notice });
   }
 
   /** A new live run has nothing to tell yet, unless matches of an earlier one still wait. */
