@@ -66,18 +66,14 @@ test('a match is read again only after a change, whoever asks', async () => {
   await expect(choose(source, { signal })).rejects.toThrow('ended');
 });
 
-test('a long history is counted before it is read, and exactly after', async () => {
-  const matches = Array.from({ length: 501 }, (_, hour) => matchAt(-hour));
-  const source = new TestSource([...matches.slice(1), matchAt(0, { selfTeam: null })]);
-  const left = matches[1]!.matchId;
-  source.exported.set(left, 'as it left');
+test('a long history is not waited for at first, and told whole the next time', async () => {
+  const matches = Array.from({ length: 500 }, (_, hour) => matchAt(-hour - 1));
+  const source = new TestSource([...matches, matchAt(0, { selfTeam: null })]);
   const chooser = new ContributionChooser(source, null);
-  const first = await chooser.glance({ now: START, serverClock: true });
-  expect(first).toMatchObject({ isPreliminary: true, skipped: [] });
-  expect(first.shareable.filter(({ exported }) => exported !== 'never')).toMatchObject([
-    { matchId: left, exported: 'unchanged' },
-  ]);
-  const second = await chooser.glance({ now: START, serverClock: true });
+  const options = { now: START, serverClock: true };
+  expect(await chooser.glance(options)).toEqual({ isPreliminary: true, shareable: [], skipped: [] });
+  expect(source.read).toEqual([]);
+  const second = await chooser.glance(options);
   expect(second).toMatchObject({ isPreliminary: false, skipped: [{ reason: 'unplaced' }] });
   expect(second.shareable).toHaveLength(500);
   expect(source.read).toHaveLength(501);
