@@ -83,7 +83,10 @@ export function markChanges(driver: SqliteDriver): void {
   }
 }
 
-/** Another text after each change of the record; settings and fights are none. */
+/**
+ * Another text after each change of the record. Settings and fights are none: the fights of imported matches are stored
+ * a few at a time, and each time the screens ask again.
+ */
 export function recordVersion(driver: SqliteDriver): string {
   const change = driver.prepare<{ mark: string }>(`SELECT mark FROM changes WHERE what = ${RECORD}`).get();
   return `${othersVersion(driver)} ${change?.mark ?? ''}`;
