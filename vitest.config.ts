@@ -5,6 +5,7 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node';
 const ALONE = [
   'packages/store/src/driver.test.ts',
   'src/main/pipeline/import.test.ts',
+  'src/main/pipeline/live.test.ts',
   'src/main/shell/browser-session.test.ts',
   'src/main/application/start.test.ts',
 ];

@@ -110,6 +110,7 @@ export function isPlausibleCaptureInterface({ kind }: DumpcapInterface): boolean
   return kind === 'ethernet' || kind === 'wifi';
 }
 
+/** The adapters that have an address now: another text whenever the default route may have moved. */
 export function connectedAdapters(adapters = networkInterfaces()): string {
   // The IPv4 address comes with the default route, and often long after one of IPv6.
   const connected = Object.entries(adapters).flatMap(([name, addresses = []]) =>

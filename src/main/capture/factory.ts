@@ -1,5 +1,5 @@
 // The one door to the capture program: the real one, and one that never starts it.
-import { connectedAdapters, detectDefaultRouteHint, listInterfaces } from './adapters.ts';
+import { detectDefaultRouteHint, listInterfaces } from './adapters.ts';
 import { discoverDumpcap } from './discover.ts';
 import { preflight } from './preflight.ts';
 import { createDumpcapProbe } from './probe.ts';
@@ -17,7 +17,6 @@ export function createCaptureFactory(replacements: Partial<CaptureFactory> = {})
     preflight,
     listInterfaces,
     defaultRouteHint: detectDefaultRouteHint,
-    connectedAdapters,
     createProbe: (dumpcapPath) => createDumpcapProbe({ dumpcapPath }),
     createSupervisor: (spec) => new DumpcapSupervisor({ ...spec, stopTimeouts: DESKTOP_STOP_TIMEOUTS }),
     ...replacements,
@@ -34,7 +33,6 @@ export function createOfflineCaptureFactory(): CaptureFactory {
     preflight: async () => offlineReport(),
     listInterfaces: async () => refuse(),
     defaultRouteHint: async () => null,
-    connectedAdapters: () => '',
     createProbe: refuse,
     createSupervisor: refuse,
   };

@@ -200,8 +200,6 @@ export interface CaptureFactory {
   listInterfaces(dumpcapPath: string): Promise<DumpcapInterface[]>;
   /** The name, description or alias of the adapter that carries the default route. Never fails. */
   defaultRouteHint(): Promise<string | null>;
-  /** The adapters that have an address now: another text whenever the default route may have moved. */
-  connectedAdapters(): string;
   createProbe(dumpcapPath: string): AdapterProbe;
   createSupervisor(spec: SupervisorSpec): CaptureSupervisor;
 }

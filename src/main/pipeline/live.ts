@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '@orvane/base';
 import { type CaptureStatus, type CodedMessage, coded } from '@orvane/shared';
-import { shownName } from '../capture/adapters.ts';
+import { connectedAdapters, shownName } from '../capture/adapters.ts';
 import { captureCoded, describeExit } from '../capture/errors.ts';
 import { findDefaultRouteInterface } from '../capture/select.ts';
 import type { CaptureFactory, CaptureSupervisor, DumpcapInterface } from '../capture/types.ts';
@@ -14,6 +14,8 @@ import { zeroCounters } from './status.ts';
 
 const DUMPCAP_LOG_FILE = 'dumpcap.log';
 const LOGGED_TAIL = 300;
+/** How often to look where the default route leads once an adapter has come or gone: it may follow some seconds later. */
+const LOOKS_AFTER_CHANGE = 3;
 const NOT_CAPTURING = { interfaceId: null, interfaceName: null, startedAt: null };
 
 /** The one live capture, from the wish to start it until its last match is stored. */
@@ -80,7 +82,7 @@ export class LiveControl {
     const { cosmo, log, now, status } = this.#context;
     const { factory, logsDir } = this.#options;
     const { signal } = live.stop;
-    const connected = factory.connectedAdapters();
+    const connected = connectedAdapters();
     const dumpcapPath = await unlessStopped(checkPreflight(factory, log), signal);
     const adapter = await unlessStopped(chooseInterface(factory, log, dumpcapPath, wanted, signal), signal);
 
@@ -160,12 +162,15 @@ export class LiveControl {
     const { dumpcapPath } = supervisor.status();
     const probe = factory.createProbe(dumpcapPath);
     let route: DumpcapInterface | null = null;
+    let looks = 0;
     while (silenceTimerMs !== null && !signal.aborted) {
       await sleep(silenceTimerMs, undefined, { ref: false });
       try {
-        const connectedNow = factory.connectedAdapters();
-        if (connectedNow !== connected) {
-          connected = connectedNow;
+        const connectedNow = connectedAdapters();
+        if (connectedNow !== connected) looks = LOOKS_AFTER_CHANGE;
+        connected = connectedNow;
+        if (looks > 0) {
+          looks -= 1;
           const adapters = await factory.listInterfaces(dumpcapPath);
           route = findDefaultRouteInterface(adapters, await factory.defaultRouteHint());
         }
