@@ -129,6 +129,9 @@ test.each([960, 1280])('unseen evenings are as high as guessed, at %i px', async
 
 test('runs stay open when older and newer attempts come, and the keyboard goes to the older ones', async () => {
   const { page, push, settled } = window;
+  const [newest] = (await sample.answer('cosmo.attempts')).attempts;
+  const givenUp = (battleUid: string) => ({ ...newest!, battleUid, gaveUp: true });
+  newer = [givenUp('2'), givenUp('1')];
   await openAttempts();
   const runs = page.locator('[data-run="give-ups"] > button');
   const opened = await runs.count();
@@ -138,8 +141,7 @@ test('runs stay open when older and newer attempts come, and the keyboard goes t
   await page.getByRole('button', { name: 'Show older attempts' }).press('Enter');
   await expect.poll(() => lines.nth(shown).evaluate((line) => line === document.activeElement)).toBe(true);
 
-  const [newest] = (await sample.answer('cosmo.attempts')).attempts;
-  newer = [{ ...newest!, battleUid: '1', gaveUp: false }];
+  newer = [givenUp('3'), ...newer];
   await push('cosmo:changed', { reason: 'recorded', count: 1 });
   await settled();
   newer = [];

@@ -106,7 +106,8 @@ export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
         {sittings(rows).map((sitting, at, { length }) => (
           <SittingBlock
             // This one also grows at its head, and what is open in it stays open.
-            key={at === 0 ? 'newest' : keyOf(sitting.rows)}
+            key={at === 0 ? 'newest' : sitting.rows[0]!.battleUid}
+            isNewest={at === 0}
             sitting={sitting}
             isWhole={older === null || at < length - 1}
             bossOf={bossOf}
@@ -221,18 +222,19 @@ interface ListProps {
   onOpen(battleUid: string): void;
 }
 
-/** A group goes by its newest attempt: older ones may still join it. */
-function keyOf(rows: readonly CosmoAttemptRow[]): string {
-  return rows[0]!.battleUid;
-}
-
 interface SittingProps {
   sitting: Sitting;
   /** Else older attempts may still join it: then nothing can be summed up. */
   isWhole: boolean;
 }
 
-function SittingBlock({ sitting, isWhole, ...list }: ListProps & SittingProps) {
+interface SittingBlockProps extends ListProps, SittingProps {
+  isNewest: boolean;
+}
+
+function SittingBlock({ sitting, isNewest, isWhole, ...list }: SittingBlockProps) {
+  // A run goes by the end at which it does not grow: newer attempts join the newest sitting, older ones the last.
+  const keyOf = (rows: readonly CosmoAttemptRow[]) => rows.at(isNewest ? -1 : 0)!.battleUid;
   const lines = foldGiveUps(sitting.rows);
   const runs = lines.filter((rows) => rows.length > 1).length;
   return (
