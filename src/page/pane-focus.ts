@@ -26,11 +26,13 @@ export function useFocusInPanes(view: string): FocusInPanes {
     if (pane && !isKept) (last.current.get(pane) ?? pane).focus({ preventScroll: true });
   }, [view]);
 
-  // A row that scrolled out of a long list took the focus along: the next key goes on scrolling.
+  // A row that scrolled out of a long list took the focus along, and a click above a list does not reach it: the next key
+  // scrolls the list all the same.
   useEffect(() => {
     function keyDown({ key }: KeyboardEvent): void {
-      if (document.activeElement !== document.body || !SCROLLS.test(key)) return;
       const pane = ref.current?.querySelector<HTMLElement>(SHOWN);
+      const { activeElement, body } = document;
+      if ((activeElement !== body && activeElement !== pane) || !SCROLLS.test(key)) return;
       (pane?.querySelector<HTMLElement>('.screen-fixed__list') ?? pane)?.focus({ preventScroll: true });
     }
     document.addEventListener('keydown', keyDown, true);

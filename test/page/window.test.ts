@@ -176,6 +176,9 @@ test('the keyboard stays where the player is while its control waits, breaks or 
     await page.keyboard.press('PageDown');
     await expect.poll(scrolled, { timeout: 10_000 }).toBeGreaterThan(before + 300);
   }
+  await page.getByRole('heading', { name: 'History' }).click();
+  await page.keyboard.press('Home');
+  await expect.poll(scrolled).toBe(0);
 
   own = UNDRAWABLE;
   await go('opponents');
