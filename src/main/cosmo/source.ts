@@ -25,6 +25,7 @@ import {
   type CosmoPassingFailure,
   type CosmoSettings,
   type CosmoSettingsPatch,
+  type CosmoStoreFailure,
   coded,
   type EventContract,
   IPC_EVENTS,
@@ -47,7 +48,7 @@ export interface CosmoSourceOptions {
   /** Null for a source without a folder, where an erase of everything has nothing to remove. All have one so far. */
   dataDir: string | null;
   /** Told why the last try failed when there was one: then it doesn't wait for other programs. */
-  reopen: (lastFailure?: CosmoOpened['failure']) => CosmoOpened;
+  reopen: (lastFailure?: CosmoStoreFailure | null) => CosmoOpened;
   /** Whether old frames must stay for now, because the game's protocol may have changed. */
   drift: () => boolean;
   /** Milliseconds since 1970. */
@@ -96,8 +97,8 @@ export class CosmoSource {
   readonly sink: CosmoSink;
   readonly #options: CosmoSourceOptions;
   readonly #listeners: Listeners<EventContract>;
-  #store: CosmoOpened['store'];
-  #failure: CosmoOpened['failure'];
+  #store: CosmoStore | null;
+  #failure: CosmoStoreFailure | null;
   #pendingErase: { token: string; request: CosmoEraseRequest; until: number } | null = null;
 
   constructor(options: CosmoSourceOptions) {

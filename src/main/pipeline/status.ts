@@ -1,5 +1,11 @@
 // The capture status as the player sees it: the state of the live capture, its counters and its last trouble.
-import { type CaptureCounters, type CaptureStatus, type CodedMessage, sameCoded } from '@orvane/shared';
+import {
+  type CaptureCounters,
+  type CaptureState,
+  type CaptureStatus,
+  type CodedMessage,
+  sameCoded,
+} from '@orvane/shared';
 import type { Log } from '../log/json-lines.ts';
 import type { PipelineListeners } from './types.ts';
 
@@ -49,7 +55,7 @@ export class StatusBoard {
     this.#monotonicNow = monotonicNow;
   }
 
-  get state(): CaptureStatus['state'] {
+  get state(): CaptureState {
     return this.#shown.state;
   }
 
@@ -67,7 +73,7 @@ export class StatusBoard {
   }
 
   /** A field that is absent stays as it is. */
-  set(state: SetStatus['state'], changes: Partial<Omit<SetStatus, 'state'>> = {}): void {
+  set(state: CaptureState, changes: Partial<Omit<SetStatus, 'state'>> = {}): void {
     const from = this.#shown.state;
     this.#shown = { ...this.#shown, ...changes, state };
     if (from !== state) {
