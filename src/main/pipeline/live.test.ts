@@ -54,6 +54,18 @@ function follow(pipeline: { on(event: 'status', listener: (status: CaptureStatus
   return course;
 }
 
+/** Records the sample's evening as the test writes it. While nothing comes, no time passes. */
+function openEvening() {
+  const { capture, factory } = scripted();
+  return { capture, ...openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null }) };
+}
+
+/** Puts a file in the place of an empty folder. */
+function refuseFilesIn(folder: string): void {
+  rmdirSync(folder);
+  writeFileSync(folder, '');
+}
+
 test('a capture stores its matches, goes on in a new child, and ends when it is told to', async () => {
   const { capture, factory } = scripted();
   // So much time passes that no status is left out.
@@ -280,15 +292,13 @@ test.each<[string, ('store' | 'slices')[], object, (pipeline: Pipeline) => unkno
 ])('live matches that %s refuses are stored once there is room', async (_, full, counted, tryAgain) => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());
-  const { capture, factory } = scripted();
-  await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
-  const { pipeline, store } = at;
+  await using at = openEvening();
+  const { capture, pipeline, store } = at;
   const slices = join(at.dataDir, 'evidence');
   const pages = (most: number) => store.driver.exec(`PRAGMA max_page_count = ${most}`);
   if (full.includes('store')) pages(1);
   if (full.includes('slices')) {
-    rmdirSync(slices);
-    writeFileSync(slices, '');
+    refuseFilesIn(slices);
   }
   await pipeline.runLive('eth0');
   capture.write(sample);
@@ -324,9 +334,8 @@ test.each<[string, ('store' | 'slices')[], object, (pipeline: Pipeline) => unkno
 test('of matches that stay refused, the log tells once, and again when the reason changes', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());
-  const { capture, factory } = scripted();
-  await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
-  const { pipeline, store, dataDir } = at;
+  await using at = openEvening();
+  const { capture, pipeline, store, dataDir } = at;
   const events = () => {
     const lines = readFileSync(join(dataDir, 'logs/pipeline.jsonl'), 'utf8').trim().split('\n');
     return lines.map((line) => JSON.parse(line).event);
@@ -369,12 +378,10 @@ test('of matches that stay refused, the log tells once, and again when the reaso
 });
 
 test('a match is stored as soon as the store has room, and its slice when the folder has', async () => {
-  const { capture, factory } = scripted();
-  await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
-  const { pipeline, store, dataDir } = at;
+  await using at = openEvening();
+  const { capture, pipeline, store, dataDir } = at;
   const slices = join(dataDir, 'evidence');
-  rmdirSync(slices);
-  writeFileSync(slices, '');
+  refuseFilesIn(slices);
   store.driver.exec('PRAGMA max_page_count = 1');
   await pipeline.runLive('eth0');
   capture.write(sample);
@@ -394,13 +401,11 @@ test('a match is stored as soon as the store has room, and its slice when the fo
 });
 
 test('the log tells which matches were lost at the end', async () => {
-  const { capture, factory } = scripted();
-  await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
-  const { pipeline, store, dataDir } = at;
+  await using at = openEvening();
+  const { capture, pipeline, store, dataDir } = at;
   const slices = join(dataDir, 'evidence');
   store.driver.exec('PRAGMA max_page_count = 1');
-  rmdirSync(slices);
-  writeFileSync(slices, '');
+  refuseFilesIn(slices);
   await pipeline.runLive('eth0');
   capture.write(sample);
   await vi.waitFor(() => expect(pipeline.status().counters.matchesWaiting).toBe(5), PATIENCE_MS);
@@ -410,12 +415,10 @@ test('the log tells which matches were lost at the end', async () => {
 });
 
 test('the last matches are tried for as long as fewer of them wait', async () => {
-  const { capture, factory } = scripted();
-  await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
-  const { pipeline, store, dataDir } = at;
+  await using at = openEvening();
+  const { capture, pipeline, store, dataDir } = at;
   const slices = join(dataDir, 'evidence');
-  rmdirSync(slices);
-  writeFileSync(slices, '');
+  refuseFilesIn(slices);
   const { ingest } = store;
   let tries = 0;
   let isFull = true;
@@ -441,9 +444,8 @@ test('the last matches are tried for as long as fewer of them wait', async () =>
 test('an evening that was stored late has the ratings and results of one that was stored at once', async () => {
   windowsCannot('move a folder in which a file is open');
   const record = async (refusal: 'moved' | 'quota' | null) => {
-    const { capture, factory } = scripted();
-    await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
-    const { pipeline, store, dataDir } = at;
+    await using at = openEvening();
+    const { capture, pipeline, store, dataDir } = at;
     await pipeline.runLive('eth0');
     if (refusal === 'moved') renameSync(dataDir, `${dataDir}-away`);
     const writes = vi.spyOn(store.driver, 'transaction');
@@ -469,9 +471,8 @@ test('an evening that was stored late has the ratings and results of one that wa
 
 test('a deleted evidence folder is made anew, but none where the data directory is away', async () => {
   windowsCannot('move a folder in which a file is open');
-  const { capture, factory } = scripted();
-  await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
-  const { pipeline, dataDir, store } = at;
+  await using at = openEvening();
+  const { capture, pipeline, dataDir, store } = at;
   const slices = join(dataDir, 'evidence');
   rmSync(slices, { recursive: true });
   await pipeline.runLive('eth0');
@@ -487,12 +488,10 @@ test('a deleted evidence folder is made anew, but none where the data directory 
 });
 
 test('a stored match whose slice an import brings first still counts once', async () => {
-  const { capture, factory } = scripted();
-  await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
-  const { pipeline } = at;
+  await using at = openEvening();
+  const { capture, pipeline } = at;
   const slices = join(at.dataDir, 'evidence');
-  rmdirSync(slices);
-  writeFileSync(slices, '');
+  refuseFilesIn(slices);
   await pipeline.runLive('eth0');
   capture.write(sample);
   await vi.waitFor(() => expect(pipeline.status().counters.matchesImported).toBe(5), PATIENCE_MS);
@@ -505,9 +504,8 @@ test('a stored match whose slice an import brings first still counts once', asyn
 
 test('a match whose slice alone could be written in the end is not told as lost', async () => {
   windowsCannot('move a folder in which a file is open');
-  const { capture, factory } = scripted();
-  await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
-  const { pipeline, dataDir } = at;
+  await using at = openEvening();
+  const { capture, pipeline, dataDir } = at;
   await pipeline.runLive('eth0');
   renameSync(dataDir, `${dataDir}-moved`);
   capture.write(sample);
