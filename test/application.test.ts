@@ -87,27 +87,7 @@ test('a first evening: questions, an import, every screen, a report without name
     nextBefore: last,
     total: 2,
   });
-  const screens = await app.evaluate<Record<string, unknown>>(`(async () => {
-    const detail = await orvane.matches.get('${first}');
-    const [{ templateId }] = detail.sides.self.units;
-    const { opponents } = await orvane.opponents.list();
-    return {
-      log: (await orvane.matches.battleLog('${first}')).unavailable,
-      compared: (await orvane.matches.compareBuild({ matchId: '${first}', side: 'self', templateId })).subject.templateId === templateId,
-      opponent: (await orvane.opponents.get(opponents[0].pseudonym)).history.length > 0,
-      note: (await orvane.opponents.setNote(opponents[0].pseudonym, 'Cleave team', ['cleave'])).text,
-      points: (await orvane.matches.ratingTimeline()).points.length > 0,
-      stats: (await orvane.stats.get()).population.matches,
-      builds: (await orvane.builds.get()).champions.length > 0,
-      catalog: (await orvane.catalog.info()).present,
-      attempts: (await orvane.cosmo.attempts()).total,
-      packs: (await orvane.catalogPack.check()).state,
-      updates: (await orvane.updater.check()).reason.code,
-      capture: (await orvane.capture.status()).state,
-      portrait: await Object.assign(new Image(), { src: detail.sides.self.units[0].portrait }).decode(),
-    };
-  })()`);
-  expect(screens).toEqual({
+  expect(await askEveryScreen(app, first!)).toEqual({
     log: null,
     compared: true,
     opponent: true,
@@ -169,6 +149,30 @@ test('a first evening: questions, an import, every screen, a report without name
   expect([...names, 'Cleave', 'An evening', top].filter((name) => report.includes(String(name)))).toEqual([]);
   store.close();
 });
+
+/** Asks for what each screen shows, and gives of each answer what tells that it is right. */
+function askEveryScreen(app: LaunchedApplication, matchId: string): Promise<Record<string, unknown>> {
+  return app.evaluate(`(async () => {
+    const detail = await orvane.matches.get('${matchId}');
+    const [{ templateId }] = detail.sides.self.units;
+    const { opponents } = await orvane.opponents.list();
+    return {
+      log: (await orvane.matches.battleLog('${matchId}')).unavailable,
+      compared: (await orvane.matches.compareBuild({ matchId: '${matchId}', side: 'self', templateId })).subject.templateId === templateId,
+      opponent: (await orvane.opponents.get(opponents[0].pseudonym)).history.length > 0,
+      note: (await orvane.opponents.setNote(opponents[0].pseudonym, 'Cleave team', ['cleave'])).text,
+      points: (await orvane.matches.ratingTimeline()).points.length > 0,
+      stats: (await orvane.stats.get()).population.matches,
+      builds: (await orvane.builds.get()).champions.length > 0,
+      catalog: (await orvane.catalog.info()).present,
+      attempts: (await orvane.cosmo.attempts()).total,
+      packs: (await orvane.catalogPack.check()).state,
+      updates: (await orvane.updater.check()).reason.code,
+      capture: (await orvane.capture.status()).state,
+      portrait: await Object.assign(new Image(), { src: detail.sides.self.units[0].portrait }).decode(),
+    };
+  })()`);
+}
 
 test('a fault that nobody caught ends the application in good order, and is told', async () => {
   const dataDir = join(top, 'fault');

@@ -4,23 +4,19 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Store } from '@orvane/store';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createCaptureFactory } from '../src/main/capture/factory.ts';
-import { DumpcapSupervisor } from '../src/main/capture/supervisor.ts';
 import { openLocalOnlyLog } from '../src/main/cosmo/log.ts';
 import { openCosmo } from '../src/main/cosmo/open.ts';
 import { CosmoSource } from '../src/main/cosmo/source.ts';
 import { Pipeline } from '../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
-import { PLAYED_HERE, playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
+import { playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
+import { captureFactory } from './deaf-capture.ts';
 import { needsRoot } from './this-computer.ts';
 
 /** How long the capture program may take for anything on a busy computer. */
 const PATIENCE_MS = 20_000;
 
 const { schemas, lookups, unitName } = loadProtocol();
-const captureFactory = createCaptureFactory({
-  createSupervisor: (spec) => new DumpcapSupervisor({ ...spec, captureFilter: PLAYED_HERE }),
-});
 
 let dataDir: string;
 let store: Store;

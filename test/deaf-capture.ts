@@ -1,0 +1,9 @@
+// The real capture program for a pipeline under test: deaf to what other tests play, and quick to come back.
+import { createCaptureFactory } from '../src/main/capture/factory.ts';
+import { DumpcapSupervisor } from '../src/main/capture/supervisor.ts';
+import { PLAYED_HERE } from '../tools/traffic/index.ts';
+
+export const captureFactory = createCaptureFactory({
+  createSupervisor: (spec) =>
+    new DumpcapSupervisor({ ...spec, captureFilter: PLAYED_HERE, restart: { initialDelayMs: 20 } }),
+});
