@@ -1,6 +1,6 @@
 // Measures what a live capture costs: while a match is played, the processor time of Orvane and of the capture program;
 // after many matches, the memory that they leave behind.
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -51,16 +51,11 @@ async function processorCost(): Promise<Measurement[]> {
   const played = playScenario('match', { start: Date.now() });
   await playLive(played, { speed: SPEED });
   const seconds = (played.frames.at(-1)!.at - played.frames[0]!.at) / 1e6;
-  const cost = await costOf(watcher, answers);
-  rmSync(programs, { recursive: true });
-  return [withinLimit('a live capture in a match, of one core', (100 * cost) / seconds, 3, '%')];
-}
-
-async function costOf(watcher: ChildProcess, answers: AsyncIterator<string>): Promise<number> {
-  watcher.stdin!.end();
-  const { value } = await answers.next();
+  watcher.stdin.end();
+  const { value: cost } = await answers.next();
   await once(watcher, 'exit');
-  return JSON.parse(value);
+  rmSync(programs, { recursive: true });
+  return [withinLimit('a live capture in a match, of one core', (100 * Number(cost)) / seconds, 3, '%')];
 }
 
 /** Captures until its input ends, then prints the seconds of processor time that this took. */
@@ -86,7 +81,7 @@ async function watch(): Promise<void> {
   store.close();
   rmSync(dataDir, { recursive: true });
   if (counters.matchesImported !== 1) throw new Error(`${counters.matchesImported} matches were stored`);
-  console.log(JSON.stringify((user + system) / 1e6 + dumpcapSeconds));
+  console.log((user + system) / 1e6 + dumpcapSeconds);
 }
 
 function processorSeconds(pid: number): number {

@@ -1,6 +1,6 @@
 // Plays the frames over real sockets on this computer, so that a running capture sees them as the game's traffic.
 import { once } from 'node:events';
-import { connect, createServer, type Server, type Socket } from 'node:net';
+import { connect, createServer, type Socket } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Played, PlayedFrame, Sender } from './types.ts';
 
@@ -20,14 +20,14 @@ export const PLAYED_HERE = `tcp and host ${HOST}`;
 /** One for each role. In capture files the arena's differs from match to match; here each would need a server. */
 const PORTS = { lobby: 9300, arena: 9301, raid: 9302 };
 
+const ROLES = ['lobby', 'arena', 'raid'] as const;
+
 type Line = Record<Sender, Socket>;
 
 export async function playLive(played: Played, options: LiveOptions = {}): Promise<void> {
   const { speed = 1, before, signal } = options;
-  const waiting: ((socket: Socket) => void)[] = [];
-  const servers = await Promise.all(
-    Object.values(PORTS).map((port) => listen(port, (socket) => waiting.shift()?.(socket))),
-  );
+  const servers = { lobby: createServer(), arena: createServer(), raid: createServer() };
+  for (const role of ROLES) await once(servers[role].listen(PORTS[role], HOST), 'listening');
   const lines = new Map<number, Line>();
   const wait = async (microseconds: number) => {
     if (microseconds > 0 && speed !== Infinity)
@@ -35,10 +35,10 @@ export async function playLive(played: Played, options: LiveOptions = {}): Promi
   };
 
   const open = async (connection: number): Promise<Line> => {
-    const accepted = new Promise<Socket>((resolve) => waiting.push(resolve));
-    const client = connect(PORTS[played.connections[connection]!.role], HOST);
-    await once(client, 'connect');
-    const line = { client, server: await accepted };
+    const { role } = played.connections[connection]!;
+    const client = connect(PORTS[role], HOST);
+    const [[server]] = await Promise.all([once(servers[role], 'connection'), once(client, 'connect')]);
+    const line: Line = { client, server };
     for (const socket of Object.values(line)) socket.setNoDelay(true).on('error', () => socket.destroy());
     lines.set(connection, line);
     return line;
@@ -77,15 +77,8 @@ export async function playLive(played: Played, options: LiveOptions = {}): Promi
       client.destroy();
       server.destroy();
     }
-    for (const server of servers) server.close();
+    for (const role of ROLES) servers[role].close();
   }
-}
-
-async function listen(port: number, accept: (socket: Socket) => void): Promise<Server> {
-  const server = createServer(accept);
-  server.listen(port, HOST);
-  await once(server, 'listening');
-  return server;
 }
 
 /** Waits until the other side has all of the frame, so that frames of different connections keep their order. */

@@ -123,13 +123,14 @@ function endMatch(evening: Evening, match: PlayedMatch, fight: Fight, connection
 function openArena(evening: Evening, verified: boolean): number {
   const { stage, account, random } = evening;
   const port = ARENA_PORT + random.int(0, 20);
+  const { captured } = stage;
   // The verify comes first on a connection: what missed it missed the opening too.
-  const arena = evening.arena ?? stage.open('arena', port, stage.captured && verified);
+  stage.captured = captured && verified;
+  const arena = evening.arena ?? stage.open('arena', port);
   evening.arena = null;
-  if (!verified) stage.hidden.add(arena);
   const key = `${random.int(0, 0x7fffffff).toString(36)}-${random.int(0, 0x7fffffff).toString(36)}`;
   stage.ask(arena, 1687, [account.uid, key, 20_261_118, 1], 1688, ['NEC_OK']);
-  stage.hidden.delete(arena);
+  stage.captured = captured;
   stage.wait(200);
   return arena;
 }

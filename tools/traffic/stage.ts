@@ -16,8 +16,6 @@ export class Stage {
   readonly frames: PlayedFrame[] = [];
   /** Cleared while the capture misses everything. */
   captured = true;
-  /** Connections of which the capture misses everything. */
-  readonly hidden = new Set<number>();
   /** Microseconds since 1970. */
   now: number;
   #sequences: Record<Sender, bigint>[] = [];
@@ -31,13 +29,13 @@ export class Stage {
     this.#nextClientPort = firstClientPort;
   }
 
-  open(role: PlayedConnection['role'], serverPort: number, openCaptured = this.captured): number {
+  open(role: PlayedConnection['role'], serverPort: number): number {
     this.connections.push({
       role,
       clientPort: this.#nextClientPort,
       serverPort,
       openedAt: this.now,
-      openCaptured,
+      openCaptured: this.captured,
       closedAt: null,
       closedBy: null,
     });
@@ -70,7 +68,7 @@ export class Stage {
       compressed,
       packet,
       bytes,
-      captured: this.captured && !this.hidden.has(connection),
+      captured: this.captured,
     });
     // The time one frame keeps the line busy.
     this.now += 200 + bytes.length;
