@@ -46,6 +46,7 @@ export function checkImports(rooms: readonly Room[], file: string, source: strin
   });
 }
 
+/** The innermost room around a path; none for a folder that the table leaves out between others. */
 function roomOf(rooms: readonly Room[], path: string): Room | undefined {
   const around = rooms.filter(({ folder }) => path.startsWith(folder));
   const [room] = around.sort((a, b) => b.folder.length - a.folder.length);

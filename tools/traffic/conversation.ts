@@ -97,10 +97,7 @@ export class Conversation {
       const last = start + size >= bytes.length;
       const sequence = this.#advance(from, payload.length);
       if (!frame.captured) continue;
-      const { lose = 0 } = this.#options;
-      const lost =
-        typeof lose === 'number' ? this.#happens(lose) : lose({ connection: this.#connection, frame, part });
-      if (!lost) {
+      if (!this.#isLost(frame, part)) {
         const flags = last ? PSH | ACK : ACK;
         this.#sendData({ from, time, sequence, acknowledged: this.#next[other(from)], flags, payload });
       }
@@ -109,6 +106,12 @@ export class Conversation {
       if (part % 2 === 1 || last) this.#signal(other(from), time, ACK);
       time += PACKET_TIME;
     }
+  }
+
+  #isLost(frame: PlayedFrame, part: number): boolean {
+    const { lose = 0 } = this.#options;
+    if (typeof lose === 'number') return this.#happens(lose);
+    return lose({ connection: this.#connection, frame, part });
   }
 
   #sendData(segment: Segment): void {

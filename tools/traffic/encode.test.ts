@@ -52,20 +52,25 @@ test.each<[type: string, value: Value, hex: string]>([
 /** Walks over a packet as its schema says and gives the bytes it takes, or null when they run out or make no sense. */
 function lengthOf(protocol: ProtocolFile, packetId: number, bytes: Uint8Array): number | null {
   let at = 0;
+  const skip = (count: number) => {
+    at += Math.max(0, count);
+    if (at > bytes.length) throw new RangeError('past the end');
+  };
+  const byte = () => {
+    skip(1);
+    return bytes[at - 1]!;
+  };
   const varint = () => {
     let value = 0;
     for (let scale = 1; ; scale *= 128) {
-      const byte = bytes[at++] ?? Number.NaN;
-      value += (byte % 128) * scale;
-      if (!(byte >= 128)) return value;
+      const next = byte();
+      value += (next % 128) * scale;
+      if (next < 128) return value;
     }
   };
   const signed = () => {
     const value = varint();
     return value % 2 === 0 ? value / 2 : -(value + 1) / 2;
-  };
-  const skip = (count: number) => {
-    at += Math.max(0, count);
   };
   const fixed: Record<string, number> = {
     bool: 1,
@@ -77,7 +82,6 @@ function lengthOf(protocol: ProtocolFile, packetId: number, bytes: Uint8Array): 
     TimeSpan: 8,
   };
   const walk = (type: string): void => {
-    if (!(at <= bytes.length)) throw new RangeError('past the end');
     const list = /^(?:List|HashSet)<(.*)>$/.exec(type)?.[1] ?? /^(.*)\[\]$/.exec(type)?.[1];
     const pair = /^Dictionary<(\w+), (.*)>$/.exec(type);
     if (type in fixed) skip(fixed[type]!);
@@ -89,7 +93,7 @@ function lengthOf(protocol: ProtocolFile, packetId: number, bytes: Uint8Array): 
         walk(pair[2]!);
       }
     } else if (!Object.hasOwn(protocol.classes, type)) varint();
-    else if (bytes[at++] !== 0) walkClass(type);
+    else if (byte() !== 0) walkClass(type);
   };
   const walkClass = (name: string) => {
     const { order, fields } = protocol.classes[name]!;

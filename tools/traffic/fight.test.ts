@@ -3,7 +3,7 @@ import { Rng } from '../../src/main/fixture/rng.ts';
 import type { Value } from './encode.ts';
 import { playFight } from './fight.ts';
 import { championFighter, enemyFighter, type Fighter } from './fighter.ts';
-import { accountOf, buildOf } from './players.ts';
+import { type Account, accountOf, buildOf, selfAccount } from './players.ts';
 import { raidSheet, rankedSheet } from './sheet.ts';
 
 // What follows reads a fight only from what the server tells of it.
@@ -16,18 +16,18 @@ const list = (value: Value, ...path: number[]) => (at(value, ...path) ?? []) as 
 const near = (a: number, b: number) => Math.abs(a - b) <= 1e-9 * Math.max(1, Math.abs(a), Math.abs(b));
 
 function fightOf(mode: 'pvp' | 'pve', seed: number) {
-  const side = (team: 'Ateam' | 'Bteam', account = accountOf(team === 'Ateam' ? 0 : seed)): Fighter[] =>
+  const side = (team: 'Ateam' | 'Bteam', account: Account): Fighter[] =>
     account.favourites.slice(0, 4).map((templateId, slot) => {
       const sheet = (mode === 'pvp' ? rankedSheet : raidSheet)(buildOf(account, templateId));
       return championFighter((team === 'Ateam' ? 1 : 6) + slot, team, slot, templateId, sheet);
     });
   const foes =
     mode === 'pvp'
-      ? side('Bteam')
+      ? side('Bteam', accountOf(seed))
       : [110081, 105011, 105011].map((id, slot) => enemyFighter(6 + slot, slot, id, 1));
   return playFight({
     mode,
-    fighters: [...side('Ateam'), ...foes],
+    fighters: [...side('Ateam', selfAccount()), ...foes],
     breakSkills: {
       Ateam: { skillId: 103, level: 5 },
       Bteam: mode === 'pvp' ? { skillId: 101, level: 5 } : null,

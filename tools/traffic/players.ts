@@ -100,24 +100,27 @@ export function accountOf(number: number): Account {
   return accounts.getOrInsertComputed(number, makeAccount);
 }
 
+const SELF = { name: 'Fernhollow', guild: 'Cinderfield', region: 'Global', starLink: 352, rating: 3080 };
+
+const anyone = (number: number, random: Rng) => ({
+  name: BEGINNINGS[number % BEGINNINGS.length]! + ENDINGS[Math.floor(number / BEGINNINGS.length)]!,
+  guild: random.pick(GUILDS),
+  region: random.pick(REGIONS),
+  starLink: random.int(180, 460),
+  rating: random.int(2650, 3650),
+});
+
 function makeAccount(number: number): Account {
   const random = new Rng(0x0a11ce + number * 7919);
-  const self = number === 0;
-  const name = self
-    ? 'Fernhollow'
-    : BEGINNINGS[number % BEGINNINGS.length]! + ENDINGS[Math.floor(number / BEGINNINGS.length)]!;
+  const isSelf = number === 0;
   const breakSkill = random.pick(breakSkills);
   return {
     uid:
       4_100_000_000_000_000_003n + BigInt(number) * 1_000_000_000_039n + BigInt(random.int(0, 999_999_999)),
-    name,
-    guild: self ? 'Cinderfield' : random.pick(GUILDS),
-    region: self ? 'Global' : random.pick(REGIONS),
-    starLink: self ? 352 : random.int(180, 460),
-    rating: self ? 3080 : random.int(2650, 3650),
+    ...(isSelf ? SELF : anyone(number, random)),
     // One in forty has none yet.
     breakSkill:
-      !self && random.chance(0.025)
+      !isSelf && random.chance(0.025)
         ? null
         : { skillId: breakSkill.id, level: random.int(1, breakSkill.maxLevel) },
     favourites: favouritesOf(random),
