@@ -79,16 +79,13 @@ export function pyTimes(value: unknown, factor: number): number {
   throw new PythonError('TypeError', `unsupported operand type(s) for *: '${pyTypeName(value)}' and 'float'`);
 }
 
-/** The decimals of a number that lies halfway between two hundredths, and the even hundredth beside it. */
-const EVEN_HUNDREDTHS: Readonly<Record<string, string>> = { 125: '12', 375: '38', 625: '62', 875: '88' };
-
 /** `round(x, 2)`: correctly rounded from the exact binary value, ties to the even hundredth. */
 export function pyRound2(x: number): number {
-  if (x === 0 || !Number.isFinite(x) || Math.abs(x) >= 1e21) return x;
-  // Only an odd number of eighths is such a tie, and three decimals write it exactly.
-  if (Math.abs((8 * x) % 2) !== 1) return Number(x.toFixed(2));
-  const exact = x.toFixed(3);
-  return Number(exact.slice(0, -3) + EVEN_HUNDREDTHS[exact.slice(-3)]);
+  // `toFixed` would lose the sign of -0.
+  if (x === 0) return x;
+  // `toFixed` takes ties away from zero. For .125 and .625 the even hundredth is the other one: the third decimal goes.
+  const isTieDown = Math.abs(x) % 0.5 === 0.125;
+  return Number(isTieDown ? x.toFixed(3).slice(0, -1) : x.toFixed(2));
 }
 
 /** `repr` of a value; an integral number below 2^53 stands for an integer. */
@@ -114,18 +111,10 @@ export function pyFloatRepr(x: number): string {
   if (Number.isNaN(x)) return 'nan';
   if (!Number.isFinite(x)) return x > 0 ? 'inf' : '-inf';
   if (x === 0) return Object.is(x, -0) ? '-0.0' : '0.0';
-  const [mantissa = '', exponent = ''] = Math.abs(x).toExponential().split('e');
-  const digits = mantissa.replace('.', '');
-  const point = Number(exponent) + 1;
-  const sign = x < 0 ? '-' : '';
-  if (point <= -4 || point > 16) {
-    const fraction = digits.length > 1 ? `.${digits.slice(1)}` : '';
-    const power = String(Math.abs(point - 1)).padStart(2, '0');
-    return `${sign}${digits[0]}${fraction}e${point > 0 ? '+' : '-'}${power}`;
-  }
-  if (point <= 0) return `${sign}0.${'0'.repeat(-point)}${digits}`;
-  if (point >= digits.length) return `${sign}${digits.padEnd(point, '0')}.0`;
-  return `${sign}${digits.slice(0, point)}.${digits.slice(point)}`;
+  const size = Math.abs(x);
+  if (size >= 1e-4 && size < 1e16) return Number.isInteger(x) ? `${x}.0` : String(x);
+  // Python's exponents have two digits at least.
+  return x.toExponential().replace(/(?<=[+-])\d$/, '0$&');
 }
 
 /** What `repr` cannot leave as it is: backslashes, quotes and all that Python does not hold to be printable. */
