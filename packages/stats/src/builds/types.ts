@@ -114,6 +114,7 @@ export interface BoardTeam {
 }
 
 export interface UsableTeam extends Omit<BoardTeam, 'characters'> {
+  /** The whole side, also in ranked play, where `usable` has one of its units at most. */
   characters: readonly Pick<BuildUnit, 'gameId'>[];
   /** The units whose builds count. */
   usable: BuildUnit[];
