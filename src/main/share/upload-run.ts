@@ -18,21 +18,21 @@ const BUNDLES_PER_RUN = 3;
 const BATCH_MATCHES = 25;
 const BATCH_AGE_MS = 24 * 60 * 60_000;
 
-/** With `inBatches`, a few new matches wait for more. `sent` tells how many of a long backlog went in earlier runs. */
+/** With `inBatches`, a few new matches wait for more. */
 export async function uploadAll(
   context: RunContext,
   inBatches: boolean,
-  sent: number,
   signal: AbortSignal,
 ): Promise<RunEnd> {
   const { share, staging, limits, bundleBytes, tell } = context;
   staging.sweep();
-  for (const staged of staging.list()) sent += await pushUpload(context, staged, signal);
+  for (const staged of staging.list()) await pushUpload(context, staged, signal);
 
   const maxBytes = Math.min(bundleBytes, limits.maxBundleBytes);
   let maxContributions = limits.maxMatches;
   const name = bundleName(share.now());
   let bundles = 0;
+  let sent = 0;
   for (;;) {
     // Anew for each bundle: some of the matches may have been refused, or have changed.
     const queued = await queueOf(context, signal);

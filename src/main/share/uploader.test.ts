@@ -337,7 +337,7 @@ test('runs begin by themselves: after the start, after the last match, and for w
   expect(intake.requests).toHaveLength(6);
   const isIdleAgain = reached('idle');
   vi.advanceTimersByTime(15 * 60_000);
-  expect(await isIdleAgain).toMatchObject({ queued: 15, progress: { matchesSent: 30, matchesQueued: 15 } });
+  expect(await isIdleAgain).toMatchObject({ queued: 15, progress: { matchesSent: 15, matchesQueued: 15 } });
   stored.tell();
   vi.advanceTimersByTime(4 * 60_000);
   stored.tell();

@@ -219,8 +219,7 @@ export class Uploader extends PublishedStatus<UploadStatus> implements UploadCon
     // Longer than the intake can ask for means that the clock was put back.
     if (wait > 0 && wait <= LONGEST_WAIT_MS) throw new UploadStop('paused', waitMessage(wait), wait);
     this.#tell({ state: 'uploading', message: null });
-    const sentBefore = this.status().progress?.matchesSent ?? 0;
-    return uploadAll(this.#context, trigger !== 'manual', sentBefore, signal);
+    return uploadAll(this.#context, trigger !== 'manual', signal);
   }
 
   #endOf(error: unknown, trigger: Trigger, signal: AbortSignal): RunEnd {
