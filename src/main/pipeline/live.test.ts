@@ -621,6 +621,13 @@ test.each<[string, string | null, boolean | Error, string[]]>([
   if (probed !== false) return;
   capture.emit('restarting', { attempt: 1, delayMs: 1000, consecutiveFailures: 1, exit });
   await vi.waitFor(() => expect(capture.movedTo).toEqual(['tun0']), PATIENCE_MS);
+
+  // Nobody listens for a capture that has ended.
+  capture.fail(new Error('gave up'));
+  await vi.waitFor(() => expect(pipeline.status().state).toBe('failed'), PATIENCE_MS);
+  const heard = probes;
+  await sleep(50);
+  expect(probes).toBe(heard);
 });
 
 test('the clocks of a silent capture run on, two seconds behind', async () => {

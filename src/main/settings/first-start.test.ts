@@ -63,7 +63,7 @@ it('each question comes with the first start that can act on its answer', async 
 
 it.each([
   ['too young', [1, 4, 1], { ageConfirmed: false, shareMatches: false }],
-  ['old enough, but not sharing', [1, 4, 0, 1], { ageConfirmed: true, shareMatches: false }],
+  ['old enough, but closing the question', [1, 4, 0], { ageConfirmed: true, shareMatches: false }],
 ])('a no turns off what was shared before: %s', async (_, answers, expected) => {
   const { start, saved } = player(...answers);
   Object.assign(saved, { playRegion: 'other', ageConfirmed: true, shareMatches: true });
