@@ -2,15 +2,7 @@
 import { addUnitRow, type BandAcc, bandBlockOf, newBandAcc, type RowContext } from './band-block.ts';
 import { type Counts, inc, objFromMap, textAsc } from './counts.ts';
 import { percentile, round1, roundScore } from './rounding.ts';
-import type {
-  BandCount,
-  BandStats,
-  BossBuildsDoc,
-  BuildUnit,
-  Composition,
-  Era,
-  UsableTeam,
-} from './types.ts';
+import type { BandStats, BossBuildsDoc, BuildUnit, Composition, Era, UsableTeam } from './types.ts';
 
 interface CellContext extends Partial<RowContext> {
   seasonId: number;
@@ -42,7 +34,6 @@ interface BossAcc {
 interface UnitAcc {
   gameId: number;
   slug: string | null;
-  presence: BandCount;
   bands: Record<BandName, BandAcc>;
 }
 
@@ -82,8 +73,6 @@ export class CellTally {
     for (const unit of team.usable) {
       const entry = boss.units.getOrInsertComputed(keyOf(unit), () => newUnitAcc(unit.gameId));
       entry.slug ??= unit.slug ?? null;
-      entry.presence.all++;
-      if (team.band === 'top') entry.presence.top++;
       for (const band of ['all', team.band] as const) {
         addUnitRow(entry.bands[band], unit, team, this.#context);
       }
@@ -112,7 +101,6 @@ function newUnitAcc(gameId: number): UnitAcc {
   return {
     gameId,
     slug: null,
-    presence: { all: 0, top: 0 },
     bands: { all: newBandAcc(), top: newBandAcc(), field: newBandAcc() },
   };
 }
@@ -137,9 +125,9 @@ function bossDoc(raidGroupId: number, boss: BossAcc, era: Era, minUses: number):
   const statsOf = (band: BandName) => bandStatsOf(boss.scores[band], boss.challenges[band], era);
   const [top, field, all] = [topComps(boss.comps.top), topComps(boss.comps.field), topComps(boss.comps.all)];
   const units = [...boss.units].sort(
-    ([a, first], [b, second]) => second.presence.all - first.presence.all || textAsc(a, b),
+    ([a, first], [b, second]) => second.bands.all.n - first.bands.all.n || textAsc(a, b),
   );
-  const shown = units.filter(([, { presence }]) => presence.all >= minUses);
+  const shown = units.filter(([, { bands }]) => bands.all.n >= minUses);
   return {
     raidGroupId,
     era,
@@ -153,7 +141,7 @@ function bossDoc(raidGroupId: number, boss: BossAcc, era: Era, minUses: number):
       all: all.comps,
       otherCount: { top: top.otherCount, field: field.otherCount, all: all.otherCount },
     },
-    presence: objFromMap(boss.units, ({ presence }) => presence),
+    presence: objFromMap(boss.units, ({ bands }) => ({ all: bands.all.n, top: bands.top.n })),
     units: shown.map(([key, { gameId, slug, bands }]) => ({
       key,
       ...(slug !== null && { slug }),
