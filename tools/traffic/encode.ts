@@ -55,17 +55,13 @@ export function createProtocol(file: ProtocolFile): Protocol {
     if (list !== null) return listEncoder(encoderOf(list[1]!));
     const pair = /^Dictionary<(\w+), (.*)>$/.exec(type);
     if (pair !== null) {
-      const [key, value] = [encoderOf(pair[1]!), encoderOf(pair[2]!)];
-      return listEncoder((target, entry) => {
-        const [first, second] = entry as readonly Value[];
-        key(target, first);
-        value(target, second);
-      });
+      const keyAndValue = [encoderOf(pair[1]!), encoderOf(pair[2]!)];
+      return listEncoder((target, entry) => encodeFields(target, keyAndValue, entry));
     }
     const fields = classFields(type);
-    return (target, value) => {
-      target.byte(value === null || value === undefined ? 0 : 1);
-      if (value !== null && value !== undefined) encodeFields(target, fields, value);
+    return (target, value = null) => {
+      target.byte(value === null ? 0 : 1);
+      if (value !== null) encodeFields(target, fields, value);
     };
   };
 
