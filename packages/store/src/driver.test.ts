@@ -20,7 +20,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-const count = (from = driver) => from.prepare<{ n: number }>('SELECT count(*) AS n FROM notes').get()!.n;
+const count = () => driver.prepare<{ n: number }>('SELECT count(*) AS n FROM notes').get()!.n;
 
 test('every value comes back as it was given, with all digits of an integer', () => {
   const insert = driver.prepare('INSERT INTO notes VALUES (?, ?, ?, ?)');
