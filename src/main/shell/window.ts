@@ -22,7 +22,6 @@ import { documentsFolder, thisUser } from './user-system.ts';
 
 /** A browser that fails again within this time will not be helped by another window. */
 const FAILURE_SPAN_MS = 60_000;
-const BROWSER_ENDED = 'The browser ended by itself';
 
 /** Opens the window with the first of these browsers that can show it. When none can, the first one's reason is told. */
 export async function openWindow(
@@ -67,7 +66,6 @@ export class BrowserWindow implements AppWindow {
   /** Windows takes a moment to tell it. */
   #documents: Promise<string> | null = null;
   #closing = false;
-  #problem = BROWSER_ENDED;
   #failedAt = Number.NEGATIVE_INFINITY;
 
   constructor(options: SessionOptions, program: string) {
@@ -78,9 +76,10 @@ export class BrowserWindow implements AppWindow {
   async open(): Promise<void> {
     const session = await openBrowserSession(this.#program, this.#options, this.#hear);
     this.#session = session;
-    session.browser.ended.then((inOrder) => this.#browserEnded(inOrder));
+    let problem = 'The browser ended by itself';
+    session.browser.ended.then((inOrder) => this.#browserEnded(inOrder, problem));
     session.tab.on('Inspector.targetCrashed', () => {
-      this.#problem = 'The page crashed';
+      problem = 'The page crashed';
       session.browser.kill();
     });
     // Some browsers live on without a window.
@@ -170,14 +169,13 @@ export class BrowserWindow implements AppWindow {
     if (this.#session !== null) work(this.#session).catch(() => undefined);
   }
 
-  async #browserEnded(inOrder: boolean): Promise<void> {
+  async #browserEnded(inOrder: boolean, problem: string): Promise<void> {
     this.#session = null;
     if (this.#closing || inOrder) {
       this.#end.resolve('closed');
       return;
     }
-    this.#options.onFailure(this.#problem);
-    this.#problem = BROWSER_ENDED;
+    this.#options.onFailure(problem);
     const lastFailure = this.#failedAt;
     this.#failedAt = performance.now();
     if (this.#failedAt - lastFailure < FAILURE_SPAN_MS) {
