@@ -16,13 +16,11 @@ export function toWindow(session: SessionState, att: Attributed): void {
     return;
   }
   owner.lastTicks = att.frame.arrivalTicks;
-  // The turns of a fight that goes on over another connection come this way, too.
-  const isFight = att.connKey === owner.reconnectKey;
-  keepFrame(session, owner, 'lobby', att, isFight ? MAX_MATCH_BYTES : MAX_LOBBY_BYTES);
+  keepFrame(session, owner, 'lobby', att);
 }
 
 /** No match brings nearly as much. The lobby has a share of it, so that a talkative one costs nothing of the fight. */
-export const MAX_MATCH_BYTES = 64 * 1024 * 1024;
+const MAX_MATCH_BYTES = 64 * 1024 * 1024;
 const MAX_LOBBY_BYTES = 32 * 1024 * 1024;
 
 /** Adds a frame to one of a match's lists. What would fill the memory is passed over, with one warning. */
@@ -31,9 +29,10 @@ export function keepFrame(
   match: TrackedMatch,
   list: 'frames' | 'lobby',
   att: Attributed,
-  most: number,
 ): void {
-  if (match.bytes < most) {
+  // The turns of a fight that goes on over another connection come with the lobby's frames.
+  const isFight = list === 'frames' || att.connKey === match.reconnectKey;
+  if (match.bytes < (isFight ? MAX_MATCH_BYTES : MAX_LOBBY_BYTES)) {
     match.bytes += weightOf(att);
     match[list].push(att);
   } else if (!match.isFull) {
@@ -76,6 +75,7 @@ export function flushHeld(session: SessionState, conn: TrackedConnection): void 
 /** Gives the lobby window, before it closes, the frames that arrived while it was open and are still held. */
 export function sealWindow(session: SessionState): void {
   for (const conn of session.connections.values()) {
+    // Until the server has said more than the ack, the connection may be the next match's, and keeps its frames.
     const speaks = conn.held.some(
       ({ frame }) => isServerFrame(frame) && frame.packetId !== PID_ARENA_VERIFY_ACK,
     );

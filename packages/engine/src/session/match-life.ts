@@ -22,7 +22,7 @@ import { finalize } from './finalize.ts';
 import { chargeNotes } from './flow-notes.ts';
 import { isBattleStart, isClientVerify, isObservable, isServerFrame } from './frame-kinds.ts';
 import { noteUnknown } from './holds.ts';
-import { keepFrame, MAX_MATCH_BYTES, sealWindow, takeLobbyFrame } from './lobby.ts';
+import { keepFrame, sealWindow, takeLobbyFrame } from './lobby.ts';
 import { observe } from './observations.ts';
 import { emitOpened, emitUpdated } from './snapshot.ts';
 import type { SessionState, TrackedConnection, TrackedMatch } from './state.ts';
@@ -132,7 +132,7 @@ export function onMatchFrame(session: SessionState, match: TrackedMatch, att: At
     onSecondStart(session, match, att);
     return;
   }
-  keepFrame(session, match, 'frames', att, MAX_MATCH_BYTES);
+  keepFrame(session, match, 'frames', att);
   noteUnknown(session, att, match);
   if (!isServerFrame(frame)) return;
   if (isObservable(frame)) {
