@@ -4,11 +4,10 @@ import { evidenceNamed, resolveEvidencePath, storedEvidencePath } from './eviden
 import { memoryStore } from './test-matches.ts';
 
 test('a slice is found by its name, wherever the data directory was when it was written', () => {
-  const dataDir = join('/data');
-  const file = join(dataDir, 'evidence', '7.pcapng');
+  const file = join('/data', 'evidence', '7.pcapng');
   const paths = ['evidence/7.pcapng', file, 'D:\\Old\\evidence\\7.pcapng', '/proc/7.pcapng', '../7.pcapng'];
   for (const path of paths) {
-    expect(resolveEvidencePath(dataDir, path)).toBe(file);
+    expect(resolveEvidencePath('/data', path)).toBe(file);
     expect(storedEvidencePath(path)).toBe('evidence/7.pcapng');
   }
 });
