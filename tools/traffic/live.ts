@@ -1,6 +1,6 @@
 // Plays the frames over real sockets on this computer, so that a running capture sees them as the game's traffic.
 import { once } from 'node:events';
-import { connect, createServer, type Socket } from 'node:net';
+import { connect, createServer, type Server, type Socket } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Played, PlayedFrame, Sender } from './types.ts';
 
@@ -9,7 +9,6 @@ interface LiveOptions {
   speed?: number;
   /** Called before each frame; what it waits for holds up the play. */
   before?: (frame: PlayedFrame) => Promise<void> | void;
-  signal?: AbortSignal;
 }
 
 const { pid, platform } = process;
@@ -20,19 +19,16 @@ export const PLAYED_HERE = `tcp and host ${HOST}`;
 /** One for each role. In capture files the arena's differs from match to match; here each would need a server. */
 const PORTS = { lobby: 9300, arena: 9301, raid: 9302 };
 
-const ROLES = ['lobby', 'arena', 'raid'] as const;
-
+/** Both ends of a connection. */
 type Line = Record<Sender, Socket>;
 
-export async function playLive(played: Played, options: LiveOptions = {}): Promise<void> {
-  const { speed = 1, before, signal } = options;
-  const servers = { lobby: createServer(), arena: createServer(), raid: createServer() };
-  for (const role of ROLES) await once(servers[role].listen(PORTS[role], HOST), 'listening');
-  const lines = new Map<number, Line>();
-  const wait = async (microseconds: number) => {
-    if (microseconds > 0 && speed !== Infinity)
-      await sleep(microseconds / 1000 / speed, undefined, signal ? { signal } : {});
+export async function playLive(played: Played, { speed = 1, before }: LiveOptions = {}): Promise<void> {
+  const servers = {
+    lobby: await listen(PORTS.lobby),
+    arena: await listen(PORTS.arena),
+    raid: await listen(PORTS.raid),
   };
+  const lines = new Map<number, Line>();
 
   const open = async (connection: number): Promise<Line> => {
     const { role } = played.connections[connection]!;
@@ -65,9 +61,8 @@ export async function playLive(played: Played, options: LiveOptions = {}): Promi
         const { closedAt } = played.connections[connection]!;
         if (closedAt !== null && closedAt <= frame.at) await close(connection);
       }
-      await wait(frame.at - now);
+      if (speed !== Infinity) await sleep((frame.at - now) / 1000 / speed);
       now = frame.at;
-      signal?.throwIfAborted();
       await before?.(frame);
       if (frame.captured) await deliver(lines.get(frame.connection) ?? (await open(frame.connection)), frame);
     }
@@ -77,8 +72,14 @@ export async function playLive(played: Played, options: LiveOptions = {}): Promi
       client.destroy();
       server.destroy();
     }
-    for (const role of ROLES) servers[role].close();
+    for (const server of Object.values(servers)) server.close();
   }
+}
+
+async function listen(port: number): Promise<Server> {
+  const server = createServer().listen(port, HOST);
+  await once(server, 'listening');
+  return server;
 }
 
 /** Waits until the other side has all of the frame, so that frames of different connections keep their order. */
