@@ -62,7 +62,7 @@ if (unknown !== undefined) stop(`The window cannot be opened with "${unknown}".\
 try {
   const code = await installPackages();
   if (code !== 0) process.exit(code);
-  if (command === 'test' || command === 'trial') installPrograms();
+  if (command === 'test' || command === 'trial') await installPrograms();
   process.exitCode = await commands[command]();
 } catch (error) {
   if (error.syscall === undefined) throw error;
