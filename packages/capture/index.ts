@@ -58,4 +58,5 @@ export { decodeTransportBody, xorTransform } from './src/transport.ts';
 export { elementType, enumValues } from './src/type-text.ts';
 export type * from './src/types.ts';
 export { DecodeError } from './src/types.ts';
+export { readVaruint } from './src/varint.ts';
 export { Reader } from './src/wire-reader.ts';

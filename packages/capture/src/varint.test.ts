@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest';
-import { indexOfBytes } from './byte-search.ts';
 import { DecodeError } from './types.ts';
-import { readVaruint, varintSigned, zigzag, zigzag32 } from './varint.ts';
+import {
+  readVaruint,
+  varintBigInt,
+  varintEnd,
+  varintFault,
+  varintSigned,
+  zigzag,
+  zigzag32,
+} from './varint.ts';
 
 test.each<[string, number, bigint]>([
   ['00', 32, 0n],
@@ -11,19 +18,24 @@ test.each<[string, number, bigint]>([
   ['ffffffffffffffffff01', 64, 2n ** 64n - 1n],
 ])('%s is read whole', (hex, maxBits, value) => {
   const bytes = Uint8Array.fromHex(`ff${hex}ff`);
-  expect(readVaruint(bytes, 1, maxBits)).toEqual([value, 1 + hex.length / 2]);
-  expect(varintSigned(bytes, 1, 1 + hex.length / 2)).toBe(zigzag(value));
+  const end = 1 + hex.length / 2;
+  expect(varintEnd(bytes, 1, maxBits)).toBe(end);
+  expect(varintBigInt(bytes, 1, end)).toBe(value);
+  expect(varintSigned(bytes, 1, end)).toBe(zigzag(value));
+  expect(readVaruint(bytes, 1, maxBits)).toEqual([value, end]);
 });
 
 test.each([
-  ['', 32, 'Truncated varint'],
-  ['8080', 32, 'Truncated varint'],
-  ['8080808010', 32, 'Overflowing varint'],
-  ['8080808080', 32, 'Malformed varint'],
-  ['80808080808080808002', 64, 'Overflowing varint'],
-  ['ffffffffffffffffffff', 64, 'Malformed varint'],
-])('"%s" is refused at %i bits: %s', (hex, maxBits, message) => {
-  expect(() => readVaruint(Uint8Array.fromHex(hex), 0, maxBits)).toThrow(new DecodeError(message));
+  ['', 32, 'Truncated'],
+  ['8080', 32, 'Truncated'],
+  ['8080808010', 32, 'Overflowing'],
+  ['8080808080', 32, 'Malformed'],
+  ['80808080808080808002', 64, 'Overflowing'],
+  ['ffffffffffffffffffff', 64, 'Malformed'],
+])('"%s" is refused at %i bits: %s', (hex, maxBits, fault) => {
+  const bytes = Uint8Array.fromHex(hex);
+  expect(varintFault(varintEnd(bytes, 0, maxBits))).toBe(fault);
+  expect(() => readVaruint(bytes, 0, maxBits)).toThrow(new DecodeError(`${fault} varint`));
 });
 
 test('zigzag values alternate between the signs', () => {
@@ -36,11 +48,4 @@ test('zigzag values alternate between the signs', () => {
     2 ** 31 - 1,
     -(2 ** 31),
   ]);
-});
-
-test('a pattern is found only where it stands whole', () => {
-  const bytes = Uint8Array.of(1, 1, 2, 1, 2, 3, 1, 2);
-  const pattern = Uint8Array.of(1, 2, 3);
-  expect([0, 3, 4].map((from) => indexOfBytes(bytes, pattern, from))).toEqual([3, 3, -1]);
-  expect([0, 8, 9].map((from) => indexOfBytes(bytes, new Uint8Array(0), from))).toEqual([0, 8, -1]);
 });

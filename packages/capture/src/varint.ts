@@ -53,8 +53,8 @@ export function varintSigned(bytes: Uint8Array, start: number, end: number): big
 }
 
 /**
- * Reads an unsigned varint of at most `maxBits` bits: its value and the position after it. Frames and packets are read by
- * the steps above, which throw nothing and make no pairs.
+ * The value of the varint at `position`, and the position after it. This is for other packages: here millions of varints
+ * are read, and the functions above are faster.
  */
 export function readVaruint(bytes: Uint8Array, position: number, maxBits: number): [bigint, number] {
   const end = varintEnd(bytes, position, maxBits);
