@@ -18,7 +18,7 @@ export function ingestInfo({ driver, now }: CosmoContext, info: PveInfo): CosmoR
   const observedAt = ticksToIsoString(info.arrivalTicks, info.tsResolution);
   const after = info.afterBattleUid === null ? null : exactUid(info.afterBattleUid);
   const figures = [mode, result?.value ?? null, seasonHigh, total, f2Raw, f4Raw, f5Raw, unexpectedFields];
-  // Only for its column: two with the same hash are twins by their figures already.
+  // Nothing reads the hash, but the table demands one in each row. Twins are found by their figures, below.
   const contentHash = sha256Hex(canonicalJson(info));
   const told = canonicalJson(records);
 

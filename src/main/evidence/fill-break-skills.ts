@@ -1,4 +1,5 @@
-// Fills in the Break Skills of matches that were stored without them.
+// Fills in the Break Skills of matches that were stored without them. A match that could be decoded is done, even when it
+// names no Break Skill: the store marks it. The setting remembers the matches that could not be decoded.
 import { decodeAgain, type PassContext, storedSlice } from './slice-pass.ts';
 
 const BREAK_SKILLS_SETTING = 'break_skills_backfill';
@@ -20,12 +21,12 @@ export async function backfillBreakSkills(context: PassContext): Promise<void> {
   await decodeAgain(context, {
     name: 'breakSkills.backfill',
     setting: BREAK_SKILLS_SETTING,
-    // Only a newer protocol can read more of them.
+    // A match that could not be decoded is tried again once there are newer protocol files.
     marks: { revision: schemas.version },
     slices,
     report,
     judge: ({ decoded, extras }, slice) => {
-      // The battle's start, which names them, cannot be read.
+      // The battle's start, which names the Break Skills, cannot be read.
       if (decoded === null) return { as: 'failed', isInVain: true, event: 'unreadable' };
       const matchId = slice.matchId!;
       const { filled } = store.recordBreakSkillBackfill({ matchId, teams: extras.breakSkillsByTeam });

@@ -35,7 +35,7 @@ export interface Plotted {
 interface AxisLabel {
   x: number;
   text: string;
-  /** How x is meant: as the middle of the text, which it keeps clear of both edges. */
+  /** The SVG `text-anchor` to draw with: labels are measured around their middle, also at the edges of the chart. */
   anchor: 'middle';
 }
 

@@ -23,7 +23,7 @@ import type {
   BandCount,
   ChampionBuildCard,
   PatternDoc,
-  SeasonCellDoc,
+  SeasonCell,
   SetTable,
   SharedFold,
   SkipRecord,
@@ -48,7 +48,7 @@ export interface CardContext {
 }
 
 export function computeCharacterBuilds(
-  overallDocs: readonly SeasonCellDoc[],
+  overallDocs: readonly SeasonCell[],
   context: CardContext = {},
 ): { docs: ChampionBuildCard[]; skipped: SkipRecord[] } {
   const sourceSeasons = sourceSeasonsOf(overallDocs, context);
@@ -88,7 +88,7 @@ function byRows(a: Keyed, b: Keyed): number {
 
 /** The oldest first. */
 function sourceSeasonsOf(
-  docs: readonly SeasonCellDoc[],
+  docs: readonly SeasonCell[],
   { seasons = [], liveSeasonKey }: CardContext,
 ): SourceSeason[] {
   return (seasons.length > 0 ? seasons : seasonsOfDocs(docs))
@@ -97,7 +97,7 @@ function sourceSeasonsOf(
 }
 
 /** The seasons that the documents name, each with its newest source, and with the id that is given last. */
-function seasonsOfDocs(docs: readonly SeasonCellDoc[]): Season[] {
+function seasonsOfDocs(docs: readonly SeasonCell[]): Season[] {
   return Array.from(
     Map.groupBy(docs, ({ seasonKey }) => seasonKey),
     ([seasonKey, cells]) => ({

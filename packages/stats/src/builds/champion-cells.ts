@@ -1,5 +1,5 @@
 // Regroups the cells of the bosses by unit.
-import type { BandCount, SeasonCellDoc, UnitBlocks } from './types.ts';
+import type { BandCount, SeasonCell, UnitBlocks } from './types.ts';
 
 /** One unit in one season on one boss. */
 export interface ChampionCell {
@@ -15,7 +15,7 @@ export interface ChampionCell {
 export type CountedCell = ChampionCell & { blocks: UnitBlocks };
 
 /** The cell of every unit that appeared on a boss. */
-export function championCells(doc: SeasonCellDoc): [string, ChampionCell][] {
+export function championCells(doc: SeasonCell): [string, ChampionCell][] {
   const { seasonKey, raidGroupId } = doc;
   const units = new Map(doc.units.map((unit) => [unit.key, unit]));
   return Object.entries(doc.presence).map(([key, presence]) => {

@@ -6,7 +6,7 @@ import { addFindings, type BuildFindings, type BuildRow, noFindings, SeasonTally
 import type {
   Band,
   ChampionBuildCard,
-  SeasonCellDoc,
+  SeasonCell,
   SetContext,
   SkipRecord,
   WireMatch,
@@ -153,7 +153,7 @@ export function computeRankedBuilds(
 ): { docs: ChampionBuildCard[]; skipped: SkipRecord[]; report: RankedFoldReport } {
   const { seasonOrder = [], itemToSet = {}, itemInfo = null } = context;
   const { seasons, report } = rankedBuildRows(matches, context);
-  const cells: SeasonCellDoc[] = [];
+  const cells: SeasonCell[] = [];
   for (const [seasonKey, { rows, newestPlayedAt }] of seasons) {
     const place = seasonOrder.indexOf(seasonKey);
     if (rows.size === 0) continue;

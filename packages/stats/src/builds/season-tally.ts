@@ -2,7 +2,7 @@
 import type { RowContext } from './band-block.ts';
 import { CellTally } from './cells.ts';
 import { addUp } from './counts.ts';
-import type { Band, BoardTeam, BuildUnit, SeasonCellDoc } from './types.ts';
+import type { Band, BoardTeam, BuildUnit, SeasonCell } from './types.ts';
 import {
   checkInvariants,
   type DroppedCounts,
@@ -85,7 +85,7 @@ export class SeasonTally {
     }
   }
 
-  cells(seasonKey: string, sourceCapturedAt: string | null): SeasonCellDoc[] {
+  cells(seasonKey: string, sourceCapturedAt: string | null): SeasonCell[] {
     const season = { seasonKey, seasonId: this.#seasonId, sourceCapturedAt };
     return this.#tally.docs().map((doc) => ({ ...doc, ...season }));
   }

@@ -182,6 +182,7 @@ export interface Composition {
   count: number;
 }
 
+/** The counted builds of one boss. Like every "doc" of this folder, it lives in memory only: no file has this form. */
 export interface BossBuildsDoc {
   raidGroupId: number;
   era: Era;
@@ -201,7 +202,8 @@ export interface BossBuildsDoc {
   units: { key: string; slug?: string; gameId: number; bands: UnitBlocks }[];
 }
 
-export interface SeasonCellDoc extends BossBuildsDoc {
+/** The counted builds of one boss in one season. */
+export interface SeasonCell extends BossBuildsDoc {
   seasonKey: string;
   seasonId: number;
   /** The instant of the newest data behind it. */
