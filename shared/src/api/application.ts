@@ -14,9 +14,9 @@ export interface CaptureCounters {
   restarts: number;
   /** Closed matches that the store refused to write. */
   matchesNotStored: number;
-  /** Of those, the ones that lost their evidence slice too. */
+  /** The part of `matchesNotStored` whose evidence slice is lost too. */
   matchesNotKept: number;
-  /** Closed matches that nothing on the disk has yet; they are in none of the other counts. */
+  /** Closed matches that wait in memory until the disk takes them. No other counter includes them. */
   matchesWaiting: number;
   matchesUnidentified: number;
 }
@@ -27,7 +27,7 @@ export type CaptureState =
 export interface CaptureStatus {
   state: CaptureState;
   interfaceId: string | null;
-  /** What the player knows the adapter by: on Windows the id is the path of a device. Null until it is chosen. */
+  /** The adapter's name for the player, as its id on Windows is a device path. Null until an adapter is chosen. */
   interfaceName: string | null;
   startedAt: string | null;
   /** When the newest packet of the game came; null before the first. */
@@ -47,13 +47,13 @@ export interface DriftStatus {
 }
 
 export interface EvidenceUsage {
-  /** All that were written to their end: those that a match names, those that wait to be decoded again, and the rest. */
+  /** All finished slices: the sum of `named`, `listed` (to be decoded again) and `unnamed`. */
   slices: FileTotal;
   named: FileTotal;
   listed: FileTotal;
   unnamed: FileTotal;
   temporary: FileTotal;
-  /** Slices that a match names and the folder lacks. */
+  /** Slices that a stored match names, but whose files are gone. */
   missing: number;
 }
 
@@ -76,13 +76,13 @@ export interface ImportResult {
   path: string;
   matches: { matchId: string; status: IngestStatus }[];
   warnings: CodedMessage[];
-  /** Present when the import ended early or read nothing usable. The warnings begin with it, so that they tell all. */
+  /** Why the import ended early or read nothing usable. It is also the first of `warnings`. */
   fatal?: CodedMessage;
   warningsCapped?: true;
   cosmo?: CosmoImportTally;
 }
 
-/** The player chose no file. It reads like an import that brought nothing. */
+/** The answer when the player chose no file. It has the fields of an import that found no match. */
 export interface ImportCancelled {
   cancelled: true;
   path: null;
@@ -147,12 +147,12 @@ export interface AppInfo {
   build: BuildStamp | null;
   versions: PlatformVersions;
   platform: string;
-  /** Whether this launch only sees if the page comes up. */
+  /** Whether this launch only tests that the page opens. */
   smoke: boolean;
   dataSource: 'pipeline' | 'fixture';
 }
 
-/** Picture addresses that are not of a single unit. */
+/** Addresses of the pictures that all units share, such as those of stats and classes. */
 export interface CatalogArt {
   limitBreakStarOn: string | null;
   limitBreakStarOff: string | null;

@@ -1,6 +1,6 @@
 // Every request channel with what it takes and answers, and every pushed event with its payload.
-// The bridge script, the page and the main process are all checked against this one table. An answer tells what is
-// known of a thing, which may be more than a screen shows today.
+// The compiler checks the bridge script, the page and the main process against this one table. Some answers have fields
+// that no screen shows today.
 import type { LocaleState } from '../app/active-locale.ts';
 import type {
   AppInfo,

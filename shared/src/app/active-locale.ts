@@ -18,13 +18,13 @@ export interface LocaleState {
   readonly terms: GameTerms;
 }
 
-/** What texts are worded by. `ui` is settled already, whether drafts are shown or not. */
+/** The languages and game terms in use. `drafts` is left out: it only matters for the choice of `ui`. */
 export interface ActiveLocale extends Omit<LocaleState, 'drafts'> {
-  /** Grows with every change, also when the new state has the same tags. */
+  /** Grows with every call of `setActiveLocale`, even when the languages stay the same. */
   readonly version: number;
 }
 
-// All of it is frozen: every text is worded by it, and a change of which no listener hears would reach only some of them.
+// The language state is frozen, so that it can only change through `setActiveLocale`, which tells the listeners.
 const NO_SYSTEM: readonly string[] = Object.freeze([]);
 export const NO_TERMS: GameTerms = Object.freeze({
   data: Object.freeze({}),

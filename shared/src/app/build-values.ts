@@ -1,5 +1,4 @@
-// What is settled when Orvane is built: the addresses that it talks to and names, and the keys that it trusts. Code and
-// texts take them from here alone.
+// The addresses and the trusted keys that are fixed when Orvane is built. Code and texts take them only from here.
 
 /** The service that takes uploaded contributions. */
 export const INTAKE_ORIGIN = 'https://intake.orvane.example';
@@ -19,7 +18,7 @@ export const PRIVACY_NOTICE = {
   zhTW: 'https://orvane.example/zh-tw/privacy',
 } as const;
 
-/** The hosts that message texts name, each as the argument of that name. */
+/** The values of {intakeHost} and {packHost} in message texts. */
 export const TEXT_HOSTS = {
   intakeHost: hostOf(INTAKE_ORIGIN),
   packHost: hostOf(PACK_ORIGIN),

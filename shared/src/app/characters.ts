@@ -1,8 +1,8 @@
-// The characters of a text as a reader counts them, and how much of a text some room holds.
+// Counts the characters of a text as a reader does, and shortens a text to a given width.
 
 let segmenter: Intl.Segmenter | null = null;
 
-/** Letters that never join with one another. The platform takes long to part a text, and most have no others. */
+/** Texts in which every code unit is a character of its own. Most texts are, and the slow segmenter is spared. */
 const APART = /^[ -~\u4E00-\u9FFF\uAC00-\uD7A3]*$/;
 
 /** The characters of a text as a reader counts them. */
@@ -27,7 +27,7 @@ export function isWide(grapheme: string): boolean {
   return WIDE.test(grapheme);
 }
 
-/** The longest beginning of a text that fits into so many cells; a wide character takes two. */
+/** The longest beginning of a text that fits into this many cells; a wide character takes two cells. */
 export function truncateToWidth(text: string, cells: number): string {
   let kept = '';
   for (const grapheme of graphemes(text)) {
@@ -38,14 +38,14 @@ export function truncateToWidth(text: string, cells: number): string {
   return kept;
 }
 
-/** A few lines, wherever the text stands. */
+/** Enough for any ordinary name, and never more than a few lines on the page. */
 const SHORT_CELLS = 60;
-/** No language sets more marks on one letter; a hundred of them would cover what stands above and below. */
+/** More than four accents on one letter. No language needs more, and a hundred would cover other lines. */
 const PILED_MARKS = /(\p{M}{4})\p{M}+/gu;
 
-/** The text itself, or its beginning where a crafted one would fill the page. */
+/** The text itself, or only its beginning when it is so long that it would fill the page. */
 export function shortened(text: string): string {
-  // Enough for so many of the longest emoji: a text without end need not be parted.
+  // An emoji can take 20 code units. Cutting first keeps a text of many megabytes from being read to its end.
   const some = text.slice(0, 20 * SHORT_CELLS).replace(PILED_MARKS, '$1');
   const begin = truncateToWidth(some, SHORT_CELLS);
   return begin === text ? text : `${begin}…`;

@@ -1,8 +1,8 @@
 // The question whether to share matches, in the two languages of the regions where sharing is offered. The page shows
-// the same words. Who changes what they say raises the version that a yes is stored with.
+// the same words. A yes is stored with the version of this text: raise the version when the meaning changes.
 import { PRIVACY_EMAIL, PRIVACY_NOTICE, TEXT_HOSTS } from './build-values.ts';
 
-/** How long a shared match is kept by the maker. */
+/** How long the maker keeps a shared match. */
 export const RETENTION_MONTHS = 24;
 
 interface ConsentText {

@@ -1,4 +1,4 @@
-// The fixed values that both processes hold to.
+// Fixed values that the main process and the page share.
 
 export const APP_NAME = 'Orvane';
 
@@ -27,5 +27,5 @@ export const RETENTION_BOUNDS = {
   'keep-count': { min: 1, max: 1_000_000 },
 } as const;
 
-/** Where a catalog skill slot's level stands in the list of skill levels that the game sends. */
+/** The game sends a unit's skill levels as a list: this is each skill slot's index in that list. */
 export const WIRE_SKILL_LEVEL_POSITIONS = { basic: 1, special: 2, hyper: 3, astand: 4 } as const;

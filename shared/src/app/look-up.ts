@@ -1,11 +1,11 @@
 // Reads a record or a cache by a key that it may not have.
 
-/** What a record holds for a key that came from elsewhere, or null. */
+/** The record's own value for a key, or null. A key from outside, such as "constructor", finds nothing inherited. */
 export function lookUp<T>(record: Readonly<Record<string, T>>, key: string): T | null {
   return Object.hasOwn(record, key) ? (record[key] ?? null) : null;
 }
 
-/** What a cache holds, made when it is first asked for. Not every browser that shows the page has this built in. */
+/** The cached value, made at the first call. `Map` has such a method, but not in every browser that shows the page. */
 export function remember<K, T>(cache: Map<K, T>, key: K, make: () => T): T {
   let value = cache.get(key);
   if (value === undefined) {

@@ -1,4 +1,4 @@
-// The marks by which a screenshot run finds its way through the page. Both sides take their names from here alone.
+// The attributes by which a screenshot run finds elements of the page. The page and the run both take them from here.
 
 const MARKS = {
   /** The navigation rail, and the name of the screen on each of its buttons. */
@@ -19,7 +19,7 @@ const MARKS = {
   session: 'data-session',
   sort: 'data-sort',
   picker: 'data-picker',
-  /** What the builds table says of the Champions below the gate. */
+  /** The builds table's note on Champions with too little data for a card. */
   belowGate: 'data-below-gate',
 
   attempt: 'data-attempt',
@@ -35,12 +35,12 @@ export function mark(name: Mark, value = ''): Record<string, string> {
   return { [MARKS[name]]: value };
 }
 
-/** The selector of what carries the mark, with this value if one is given. */
+/** The selector of the elements with this mark, and with this value if one is given. */
 export function marked(name: Mark, value?: string): string {
   return value === undefined ? `[${MARKS[name]}]` : `[${MARKS[name]}="${value}"]`;
 }
 
-/** The first row of the list that the window shows. One that is kept for the way back is hidden. */
+/** The first row of the list on the screen. Lists of earlier screens are still in the page, but hidden. */
 export const FIRST_ROW = 'main > :not([hidden]) ul li button';
 
 /** What the id of a tab ends in. */

@@ -1,4 +1,4 @@
-// Who may share matches, and what a changed answer does to the choice: one set of rules for both processes.
+// Who may share matches, and how a changed answer changes the stored choice. The main process and the page both use it.
 import type { PlayRegion } from './constants.ts';
 
 /** Where sharing is offered. */
@@ -12,7 +12,7 @@ export interface SharingAnswers {
 
 type SharingBlock = 'unanswered' | 'region' | 'age';
 
-/** Whether the question for the age follows the answer to that for the region. */
+/** Whether the player is asked for their age once they have named this region. */
 export function asksAge(playRegion: PlayRegion | null): boolean {
   return playRegion !== null && SHARING_REGIONS.includes(playRegion);
 }
@@ -25,8 +25,8 @@ export function sharingBlock({ playRegion, ageConfirmed }: SharingAnswers): Shar
 }
 
 /**
- * The choice to be stored once the patch is applied; `answers` are those after it. Taking the region back leaves
- * the choice stored, though without effect.
+ * The sharing choice to store with a patch of the settings; `answers` already include the patch. If the player takes
+ * back the region, the choice stays stored, but has no effect.
  */
 export function sharingChoiceAfter(
   choice: boolean,

@@ -1,4 +1,4 @@
-// All message catalogs at once, for a process that reads them from the disk.
+// All message catalogs, loaded at once: for the main process, which reads them from the disk.
 import type { Catalogs } from './core.ts';
 import { EN } from './en.ts';
 import { JA } from './ja.ts';

@@ -21,13 +21,13 @@ import { accent, PSEUDO_CLOSE, PSEUDO_OPEN } from './pseudo.ts';
 export type Catalog = Readonly<Record<string, Readonly<Record<string, string>>>>;
 export type Catalogs = Readonly<Record<UiLocale, Catalog>>;
 
-/** A result and the language that produced it: "en" where English stood in. */
+/** A worded message and the language of its text: "en" where the translation is missing. */
 interface Worded<T = string> {
   readonly value: T;
   readonly locale: InterfaceLocale;
 }
 
-/** Renders what a tag of a message encloses. */
+/** Turns the content of a tag in a message, such as <b>…</b>, into a node. */
 export type TagRenderer<N> = (chunks: (string | N)[]) => string | N | (string | N)[];
 
 type FailureKind = 'missing' | 'fallback' | 'syntax' | 'empty-param' | 'format';
@@ -47,30 +47,30 @@ export class MessageFailure extends Error {
 }
 
 interface MessageCore<Key extends string> {
-  /** A catalog's own text for the key, or null: no other language stands in. */
+  /** The catalog's own text for the key, or null. English is not used in its place. */
   source(locale: UiLocale, key: string): string | null;
   /** The message as plain text, or null when no language can give it. */
   text(key: Key, params?: CodedParams, english?: boolean): Worded | null;
-  /** The message as one text or as texts and nodes; a value may be a node, or the renderer of the tag it is named for. */
+  /** The message as texts and nodes. A value is a parameter, a node, or the renderer of the tag with the same name. */
   parts<N = never>(
     key: Key,
     values?: Readonly<Record<string, CodedParam | N | TagRenderer<N>>>,
   ): Worded<string | (string | N)[]> | null;
   /** The words of a coded message; its own English text stands in where the catalogs fail. */
   coded(message: string | CodedMessage, english?: boolean): Worded;
-  /** Parses all messages of a namespace, which each would need at its first use. */
+  /** Parses all messages of a namespace in advance, so that their first use is quick. */
   ready(namespace: string): void;
   /** How often each failure happened, by its kind, key and locale. */
   failures(): Map<string, number>;
   /** Receives each distinct failure once; a missing translation is only counted. */
   setReporter(report: (failure: MessageFailure) => void): void;
-  /** Makes the core throw failures instead of reporting them, as a test of the catalogs wants it. */
+  /** Makes the core throw failures instead of reporting them, for tests of the catalogs. */
   setStrict(strict: boolean): void;
 }
 
 /**
- * How deep coded messages may stand in each other's parameters. None of ours goes deeper; one that did, such as a message
- * that holds itself, gives its English text there.
+ * How deep coded messages may be nested in each other's parameters. Deeper ones, such as a message that contains
+ * itself, are shown by their English text.
  */
 const CODED_DEPTH = 2;
 
@@ -130,8 +130,8 @@ export function createMessageCore<Key extends string = string>(options: {
     Object.assign(values, TEXT_HOSTS);
 
     for (const locale of isEnglish(ui) ? [ui] : ([ui, 'en'] as const)) {
-      // Names come from the network and may hold anything. A mark in one would be taken for a particle, so then each pair
-      // stays as the text has it.
+      // A player's name may contain one of the characters that mark a particle. Then no particle is marked, and each
+      // pair is shown as written, such as "은(는)".
       const marked = locale === 'ko' && !Object.values(values).some(holdsMark);
       const message = compiledFor(key, locale, marked);
       if (message === null) continue;
@@ -188,7 +188,7 @@ export function createMessageCore<Key extends string = string>(options: {
   };
 }
 
-/** A text without any of these holds nothing that a parser would find. */
+/** A text without any of these characters has no ICU syntax and need not be parsed. */
 const SYNTAX = /[{}<>]/;
 
 interface Compiled {
@@ -241,7 +241,7 @@ function format(
   const all: Record<string, unknown> = { ...values };
   for (const tag of tags) {
     const render = values[tag];
-    // Without a renderer a tag leaves what it encloses in place, still unfinished, as part of the text around it.
+    // A tag without a renderer leaves its content in the surrounding text, whose particles are resolved as a whole.
     all[tag] = typeof render === 'function' ? (chunks: unknown[]) => render(finish(chunks)) : keep;
   }
   const parts = formatToParts(elements, locale, formatters, IntlMessageFormat.formats, all);
@@ -252,7 +252,7 @@ function keep(pieces: unknown[]): unknown[] {
   return pieces;
 }
 
-/** Resolves Korean particles; what stands before one may be the end of the text piece before its own. */
+/** Resolves Korean particles. The word before a particle may be at the end of the previous piece. */
 function resolvePieces(pieces: unknown[]): unknown[] {
   return pieces.map((piece, i) => {
     const before = pieces[i - 1];

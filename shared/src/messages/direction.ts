@@ -1,4 +1,4 @@
-// Keeps a value that is written from right to left from turning round the words and numbers beside it.
+// Keeps a name in a right-to-left script, such as Arabic, from reversing the order of the words and numbers beside it.
 
 const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 const ISOLATE = '\u2068';

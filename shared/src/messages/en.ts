@@ -1,5 +1,5 @@
-// The English catalog: one table a namespace. Each is imported by name: Node and the page's bundler both need it. In its
-// texts, a plural of nothing but "other {#}" writes a number with its digits in groups.
+// The English catalog: one table a namespace. Each file is imported by name, as Node and the page's bundler need it.
+// In the texts, a plural with only "other {#}" writes a number with its digits in groups, such as 12,345.
 import battle from './en/battle.json' with { type: 'json' };
 import battlelog from './en/battlelog.json' with { type: 'json' };
 import board from './en/board.json' with { type: 'json' };

@@ -1,4 +1,4 @@
-// What the English catalog settles for all languages: which messages there are, and the program's own game terms.
+// What all languages take from the English catalog: the list of message keys, and Orvane's own words for game terms.
 import { EN } from './en.ts';
 
 type Namespace = keyof typeof EN;
@@ -6,10 +6,10 @@ export const NAMESPACES = Object.keys(EN) as Namespace[];
 
 type KeysOf<N> = N extends Namespace ? `${N}.${keyof (typeof EN)[N] & string}` : never;
 
-/** A namespace, a dot and a key. Game terms are no messages: the page takes them from the game data first. */
+/** A namespace, a dot and a key. Game terms are left out: the page looks them up in the game data first. */
 export type MessageKey = KeysOf<Exclude<Namespace, 'term'>>;
 
-/** What stands behind a namespace in the keys that have it: "manual" for "capture.start.manual" within "capture.start". */
+/** The rest of the keys that begin with a namespace: "manual" for "capture.start.manual" within "capture.start". */
 export type KeyWithin<Namespace extends string, Key = MessageKey> = Key extends `${Namespace}.${infer Rest}`
   ? Rest
   : never;

@@ -1,12 +1,12 @@
-// Message catalogs for a process that is downloaded: English at once, a translation when it is asked for.
+// Message catalogs for the page: English is there at once, and a translation is fetched when it is needed.
 import type { UiLocale } from '../app/locales.ts';
 import type { Catalog, Catalogs } from './core.ts';
 import { EN } from './en.ts';
 
 interface GrowingCatalogs {
-  /** What is there so far; a translation that has not come yet is an empty table, and English stands in. */
+  /** The catalogs so far. A translation that is not fetched yet is an empty table, and its texts appear in English. */
   readonly catalogs: Catalogs;
-  /** Fetches a translation once; a failed try may be repeated. */
+  /** Fetches a translation, unless it is there already. After a failure it can be called again. */
   fetch(locale: UiLocale): Promise<void>;
 }
 

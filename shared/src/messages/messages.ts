@@ -1,4 +1,4 @@
-// This process's words: one message core over the catalogs, which follows the active interface language.
+// The main process's message texts, in the active interface language.
 import { activeLocale } from '../app/active-locale.ts';
 import type { CodedMessage, CodedParams } from '../app/coded-message.ts';
 import { MESSAGES } from './catalogs.ts';
@@ -10,7 +10,7 @@ export const messages = createMessageCore<MessageKey>({
   locale: () => activeLocale().ui,
 });
 
-/** A coded message with its English text from the English catalog. */
+/** Makes a coded message. Its English text comes from the English catalog. */
 export function coded(code: MessageKey, params?: CodedParams): CodedMessage {
   const text = messages.text(code, params, true)?.value ?? code;
   return params === undefined ? { code, text } : { code, params, text };

@@ -1,4 +1,4 @@
-// Korean particles that a text writes as a pair, such as "은(는)": the sound before them decides which one is read.
+// Chooses between the two forms of a Korean particle. Texts write both, as in "은(는)"; the last sound before decides.
 
 type Final = 'consonant' | 'rieul' | 'vowel';
 
@@ -10,7 +10,7 @@ const FORMS: Readonly<Record<Final, readonly string[]>> = {
   vowel: ['는', '가', '를', '와', '로', '나'],
 };
 
-/** How the Korean names of the digits 0 to 9 end, of ten, hundred and thousand, and of the powers of 10,000. */
+/** The last sounds of Korean numbers: of the digits 0 to 9; of ten, hundred and thousand; of the powers of 10,000. */
 const DIGIT_FINAL: readonly Final[] = [
   'consonant',
   'rieul',
@@ -26,11 +26,11 @@ const DIGIT_FINAL: readonly Final[] = [
 const PLACE_FINAL: Final = 'consonant';
 const MYRIAD_FINAL: readonly Final[] = ['consonant', 'consonant', 'vowel', 'consonant'];
 
-// Noncharacters stand for the pairs while a message is formatted: no text means anything by them.
+// While a message is formatted, each pair is replaced by one of Unicode's noncharacters, which no real text uses.
 const FIRST_MARK = 0xfdd0;
 const MARKS = /[\uFDD0-\uFDEF]/g;
 
-/** Whether a value is a text that holds a mark of its own. */
+/** Whether a value is a text that already contains one of these marks. */
 export function holdsMark(value: unknown): boolean {
   return typeof value === 'string' && value.search(MARKS) >= 0;
 }
@@ -43,7 +43,7 @@ export function markParticles(text: string): string {
   );
 }
 
-/** The text with every mark turned into the particle that fits what stands before it, or back into its pair. */
+/** Replaces every mark by the particle that fits the sound before it, or by the pair when that sound is unknown. */
 export function resolveParticles(text: string, before = ''): string {
   return text.replace(MARKS, (mark, at: number) => {
     const index = mark.charCodeAt(0) - FIRST_MARK;
