@@ -38,7 +38,7 @@ import {
 import './App.css';
 
 interface AppProps {
-  /** What is known of the Cosmo Gate's section when the window is drawn for the first time. */
+  /** Whether the Cosmo Gate section is shown at first, before the main process says more. */
   cosmoSection: boolean;
 }
 
@@ -46,7 +46,7 @@ export function App(props: AppProps) {
   return globalThis.orvane === undefined ? <OutsideWindow /> : <Inside {...props} />;
 }
 
-/** The page in a plain browser tab: there is nobody to ask for anything. */
+/** Shown when the page is opened in a plain browser tab, where there is no main process to ask. */
 function OutsideWindow() {
   return (
     <main className="outside">
@@ -57,12 +57,12 @@ function OutsideWindow() {
 }
 
 function Inside({ cosmoSection }: AppProps) {
-  /** A key of all that shows words: another language draws it anew. */
+  /** Part of the keys below, so that everything with words is drawn again in a new language. */
   const version = useSyncExternalStore(subscribeActiveLocale, localeVersion);
   const facts = useSharedFacts(cosmoSection);
   const [toasts, toast] = useToasts();
   const [view, setView] = useState<View>(START);
-  // The Cosmo Gate's screens go with their section.
+  // When the Cosmo Gate section is switched off, its screens close.
   if (!facts.cosmoSection && isCosmoView(view)) setView(START);
 
   const ways = useMemo<Ways>(
@@ -77,10 +77,10 @@ function Inside({ cosmoSection }: AppProps) {
     [toast],
   );
 
-  /** Goes on while the player looks at other screens. */
+  /** Kept here, as an import goes on while the player looks at other screens. */
   const captureImport = useCaptureImport(keepsHistory(view), toast);
 
-  /** Its screen shows how it does. */
+  /** Opens the Capture screen too, which shows how the capture is doing. */
   function startCapture() {
     ways.navigate('capture');
     orvane()
@@ -89,8 +89,8 @@ function Inside({ cosmoSection }: AppProps) {
   }
 
   /**
-   * What can wait begins once the player sees their matches. The first list may come more than once: another language asks
-   * for it again.
+   * Starts the work that can wait until the player sees their matches. This may be called again, as a new language
+   * loads the list again.
    */
   const told = useRef(false);
   function onFirstData() {

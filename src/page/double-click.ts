@@ -1,5 +1,5 @@
-// A double click does what a single one does: its second half is not meant for the screen that the first one brought, nor for
-// a button that has taken the place of the pressed one.
+// Makes a double click do what a single one does. The second click is dropped if the first one has brought another
+// screen or another button under the mouse.
 import { type MouseEvent, useRef } from 'react';
 
 interface OnClicks {
@@ -7,12 +7,12 @@ interface OnClicks {
   onClickCapture(event: MouseEvent): void;
 }
 
-/** `view` differs whenever another screen is shown. The answer goes to the element that holds the screens. */
+/** `view` is different for every screen. The returned handlers belong on the element around the screens. */
 export function useDoubleClicks(view: string): OnClicks {
-  /** What the first half of a double click met. */
+  /** The screen and the button that the first click of a double click hit. */
   const first = useRef('');
   function hear(event: MouseEvent<Element>): void {
-    // Another button may take the very element of the pressed one: its words tell them apart.
+    // Compared by text, as React may turn the pressed button's element into another button.
     const words = (event.target as Element).closest('button')?.textContent;
     const met = `${view} ${words}`;
     if (event.detail < 2) first.current = met;

@@ -1,8 +1,8 @@
-// What the page's types know beyond its libraries: the bridge's global, and styles that carry values for a style sheet.
+// Types for the page: the global `orvane`, and custom properties such as `--value` in a `style`.
 import type { OrvaneBridge } from '../bridge/bridge.ts';
 
 declare global {
-  /** Handed over by the bridge script; missing in a plain browser tab. */
+  /** Set by the bridge script; missing in a plain browser tab. */
   var orvane: OrvaneBridge | undefined;
 }
 

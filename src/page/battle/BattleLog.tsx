@@ -19,11 +19,11 @@ import './BattleLog.css';
 
 export function BattleLog({ log }: { log: BattleLogView }) {
   if (log.steps.length === 0) return <p className="mute">{t('battle.empty')}</p>;
-  // With the key, another fight begins at its own first step.
+  // The key resets the selected step when another fight is shown.
   return <Fight key={log.matchId} log={log} />;
 }
 
-/** A field to type in would need them for its cursor; the slider and the boxes leave them to the steps. */
+/** Whether an element needs the arrow keys itself, as a text field does. Elsewhere they move between steps. */
 function ownsArrowKeys(target: EventTarget): boolean {
   return target instanceof HTMLInputElement && target.type !== 'range' && target.type !== 'checkbox';
 }
@@ -46,7 +46,7 @@ function Fight({ log }: { log: BattleLogView }) {
     flushSync(() => setSelected(index));
     showSelected(fight.current!);
   }, []);
-  /** To one of the steps shown, by its place among them. */
+  /** Selects a step by its position among the shown steps. */
   function go(place: number): void {
     const index = shown[Math.max(0, Math.min(shown.length - 1, place))]!;
     flushSync(() => setSelected(index));
@@ -132,7 +132,7 @@ function Fight({ log }: { log: BattleLogView }) {
   );
 }
 
-/** Drawn once: no selection changes what the fight came to. */
+/** Memoized, as the results do not depend on the selected step. */
 const Results = memo(function Results({ log, names }: { log: BattleLogView; names: BattleNames }) {
   return (
     <div className="battle-analyses">
@@ -143,7 +143,7 @@ const Results = memo(function Results({ log, names }: { log: BattleLogView; name
   );
 });
 
-/** What was not read or does not add up, and what is known to look odd. */
+/** What could not be read in the fight, damage that does not add up, and notes on known oddities. */
 const Issues = memo(function Issues({ log }: { log: BattleLogView }) {
   const { issues, unexplainedHits, notes } = log;
   return (

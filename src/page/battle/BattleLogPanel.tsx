@@ -10,7 +10,7 @@ interface BattleLogPanelProps {
   load(): Promise<BattleLogResult>;
   /** The fight is read again whenever this changes. */
   cacheKey: string;
-  /** Puts the fight, and nothing around it, into the boundary of its screen: a boss attempt tells less of a fault. */
+  /** Wraps the fight in the screen's error boundary. Matches and boss attempts have different ones. */
   boundary(fight: ReactNode): ReactNode;
 }
 

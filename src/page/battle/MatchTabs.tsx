@@ -8,7 +8,7 @@ export type MatchTab = (typeof MATCH_TABS)[number];
 interface MatchTabsProps {
   tab: MatchTab;
   onSelect(tab: MatchTab): void;
-  /** The stem of the element ids; the caller draws the panel with `panelProps`. */
+  /** The start of the tabs' element ids. The caller passes it to `panelProps` for the panel. */
   idBase: string;
 }
 

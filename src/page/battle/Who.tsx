@@ -7,7 +7,7 @@ import { Portrait } from '../kit/units.tsx';
 import { type BattleNames, catalogNamed } from './names.ts';
 import './Who.css';
 
-/** A unit whose template the fight does not tell goes by its number in the fight. */
+/** If the unit's template is unknown, its number in the fight stands for the picture. */
 export function UnitPortrait({ unit }: { unit: UnitInfo }) {
   return <Portrait src={unit.portrait} name={unit.name} templateId={unit.templateId ?? unit.unitId} />;
 }
@@ -39,15 +39,15 @@ export function Who({ unitId, names }: WhoProps) {
   );
 }
 
-/** A name that stands alone, or in a sentence without a word that goes by its sound: all others take `inlineName`. */
+/** A unit's name as an element. Inside a sentence that may have a Korean particle after the name, use `inlineName`. */
 export function unitNameNode(unitId: number | null, names: BattleNames): TextNode {
   const name = names.unitName(unitId);
   return catalogNamed(unitId, names) ? <span {...gameText()}>{name}</span> : name;
 }
 
 /**
- * A name inside a sentence: an element only where its language has to be marked. The Korean particle behind a name goes
- * by its last sound, which an element does not tell.
+ * A name inside a sentence. It stays plain text unless its language has to be marked, as a Korean particle is chosen by
+ * the last sound of the text before it, and an element hides that.
  */
 export function inlineName(name: string, game: boolean, term?: string): TextNode {
   const marks = gameText(term);

@@ -5,7 +5,7 @@ import { t } from '../kit/messages.tsx';
 /** A certain chance in units of 1/10000. */
 export const CERTAIN = 10_000;
 
-/** A speed roll that changes nothing. */
+/** The speed roll that leaves a unit's speed as it is. */
 export const EVEN_ROLL = 10_000;
 
 /** A full action gauge. */
@@ -19,12 +19,12 @@ export function bp(value: number): string {
   return formatPercentValue(value / 100, { maxDecimals: 1, grouping: false });
 }
 
-/** How much of the whole a part is, from 0 to 100; 0 of nothing. */
+/** How much of the whole a part is, from 0 to 100. If the whole is 0, so is the answer. */
 export function percent(value: number, whole: number): number {
   return whole <= 0 ? 0 : Math.max(0, Math.min(100, (value / whole) * 100));
 }
 
-/** A part of a whole as a percentage; a dash for a part of nothing. */
+/** A part of a whole as a percentage, or a dash if the whole is 0. */
 export function pct(part: number, whole: number): string {
   return whole === 0 ? NOTHING : formatPercent(part / whole);
 }
@@ -37,10 +37,10 @@ export function rollPct(roll: number): string {
   });
 }
 
-/** Chances are sums of many parts: one this close to impossible or certain is just that. */
+/** A chance is a sum with rounding errors: when it is this close to 0 or 1, it counts as 0 or 1. */
 const HARDLY = 1e-9;
 
-/** A probability from 0 to 1. What is neither impossible nor certain never reads as if it were. */
+/** A probability from 0 to 1 as a percentage. Only an impossible or a certain one reads as 0% or 100%. */
 export function chancePct(chance: number, zero = NOTHING): string {
   if (chance <= HARDLY) return zero;
   if (chance >= 1 - HARDLY) return formatPercent(1);

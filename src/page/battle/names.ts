@@ -12,7 +12,7 @@ import { type SideRef, sideRef, sideSelect, sideTone, unitLabel } from '../kit/l
 import { t } from '../kit/messages.tsx';
 import type { TipTone } from '../kit/tips.ts';
 
-/** Both sides in the order in which they are visited. */
+/** Both sides, in the order in which the views show them. */
 export const SIDES: readonly SideName[] = ['self', 'opponent'];
 
 export type StepOf<K extends BattleLogStep['kind']> = Extract<BattleLogStep, { kind: K }>;
@@ -27,7 +27,7 @@ interface BreakSkillActor {
 }
 
 export interface BattleNames {
-  /** Whether the match knows which side was the player's. */
+  /** Whether it is known which side was the player's. */
   placed: boolean;
   skill(skillId: number): SkillInfo;
   /** Null for a Break Skill, and for a unit that the log does not list. */
@@ -39,7 +39,7 @@ export interface BattleNames {
   /** Whether the fight names the side's Break Skill, shows that it has none, or tells neither. */
   breakSkillRead(side: SideName): 'read' | 'none' | 'unread';
   breakSkillActor(unitId: number | null): BreakSkillActor | null;
-  /** The side whose colour stands for it; none when the match does not know the player's side. */
+  /** The side whose colour to use; undefined when it is unknown which side was the player's. */
   sideClass(side: SideName): SideName | undefined;
   side(side: SideName): SideRef;
 }
@@ -93,14 +93,14 @@ function unknownBuff(buffId: number): BuffInfo {
   };
 }
 
-/** What the fight itself states of a Break Skill fills in for a side that the log does not know it of. */
+/** Each side's Break Skill: from the log's own list, else from the first step that uses one. */
 function breakSkillsOf({ breakSkills, steps }: BattleLogView): Record<SideName, BreakSkillInfo | null> {
   const found = { ...breakSkills };
   for (const step of steps) if (step.kind === 'breakSkill') found[step.side] ??= step.info;
   return found;
 }
 
-/** By unit id. A Break Skill that the log's list lacks may still be told of by a step that uses it, or by a board. */
+/** The Break Skills by their battle unit id: from the log's list, from the steps that use them, and from the boards. */
 function actorsOf(
   { steps }: BattleLogView,
   units: ReadonlyMap<number, UnitInfo>,
@@ -108,7 +108,7 @@ function actorsOf(
 ): Map<number, BreakSkillActor> {
   const actors = new Map<number, BreakSkillActor>();
   function meet(unitId: number, side: SideName, info: BreakSkillInfo | null, skillId: number | null): void {
-    // A fielded unit keeps its own name, and a Break Skill the one that was met first.
+    // The id of a fielded unit is never a Break Skill's. Of several names for one Break Skill, the first counts.
     if (units.has(unitId) || actors.has(unitId)) return;
     const name = breakSkillName(info, skillId);
     actors.set(unitId, { side, name, icon: info?.icon ?? null, named: info !== null && info.name !== null });
@@ -123,9 +123,9 @@ function actorsOf(
       meet(step.unitId, step.side, step.info ?? breakSkills[step.side], step.skillId);
     for (const side of SIDES) {
       const block = step.board[side].breakSkill;
-      // A team without one has a block all the same, with no skill in it.
+      // A team without a Break Skill has a record with the skill id 0.
       if (block === null || block.skillId <= 0) continue;
-      // The name of another skill would be a wrong one.
+      // The side's Break Skill is only named here if the board means the same skill.
       const info = breakSkills[side];
       meet(block.unitId, side, info?.skillId === block.skillId ? info : null, block.skillId);
     }
@@ -133,7 +133,7 @@ function actorsOf(
   return actors;
 }
 
-/** A skill id of null says that none is known; left out, it is the info's own. */
+/** The Break Skill's name, or one made from its skill id. The id is null when unknown, and the info's when left out. */
 export function breakSkillName(
   info: BreakSkillInfo | null,
   skillId: number | null = info?.skillId ?? null,
@@ -144,12 +144,12 @@ export function breakSkillName(
     : t('battle.breakSkill.numbered', { id: String(skillId) });
 }
 
-/** The Break Skill that a step used; the side's own where the step does not tell. */
+/** The Break Skill that a step used. If the step does not tell, it is the side's own. */
 export function breakSkillOf(step: StepOf<'breakSkill'>, names: BattleNames): BreakSkillInfo | null {
   return step.info ?? names.breakSkill(step.side);
 }
 
-/** Whether a unit's name is the game's own. */
+/** Whether the name of a unit or Break Skill comes from the game's catalog. */
 export function catalogNamed(unitId: number | null, names: BattleNames): boolean {
   const actor = names.breakSkillActor(unitId);
   if (actor !== null) return actor.named;

@@ -1,4 +1,4 @@
-// The chances behind what happened: a unit's chance figures, and how a target's roll came out.
+// A unit's chances, such as that of a critical hit, and how the roll against a target came out.
 import type { BoardChances, ForcedRoll, TargetFold } from '@orvane/shared';
 import { t } from '../kit/messages.tsx';
 import type { TipContent } from '../kit/tips.ts';
@@ -21,10 +21,10 @@ export function chanceFacts(chances: BoardChances): string[] {
   return facts.filter((fact) => fact !== false);
 }
 
-/** How a roll came out. Damage at a turn's start is not rolled, and has none; nor has a hit whose outcome was not read. */
+/** How a roll came out. `roll` is null for damage that is not rolled, as at a turn's start, or if it was not read. */
 type Roll = NonNullable<TargetFold['roll']>;
 
-/** Which forcing effects decide a roll that came out so. */
+/** For each outcome, the effects that can force it. */
 const DECIDED_BY: Partial<Record<Roll, readonly ForcedRoll['kind'][]>> = {
   crit: ['crit'],
   graze: ['evade'],

@@ -8,7 +8,7 @@ import type { TipContent } from '../kit/tips.ts';
 export const durationRule = () => t('battle.rule.duration');
 export const cooldownRule = () => t('battle.rule.cooldown');
 
-/** What the game says, then the rule behind it. */
+/** The game's own description, then a paragraph with the rule behind it. */
 export function withRule(description: string | null, rule: string | null): string | null {
   return [description, rule].filter(Boolean).join('\n\n') || null;
 }

@@ -1,4 +1,4 @@
-// What of a fight stays in sight while its steps scroll: the selected one, and above them the board, which then is small.
+// Scrolls a fight so that the selected step stays in sight, and docks the board, made small, above the steps.
 import type { RefCallback } from 'react';
 import { flushSync } from 'react-dom';
 
@@ -6,19 +6,19 @@ const paneOf = (fight: Element) => fight.closest('.pane')!;
 const selectedIn = (fight: Element) => fight.querySelector('.step[data-selected]')!;
 const topOf = (element: Element) => element.getBoundingClientRect().top;
 
-/** How far the steps have to scroll until they leave only the small board its room, which is their scroll margin. */
+/** How many px are left to scroll until the board docks. The steps' scroll margin is the docked board's height. */
 function wayToDock(fight: Element): number {
   const steps = fight.querySelector('.turns')!;
   return topOf(steps) - topOf(paneOf(fight)) - Number.parseFloat(getComputedStyle(steps).scrollMarginTop);
 }
 
-/** Makes the board small once the steps have come up to it. */
+/** Docks the board, which makes it small, once the steps have scrolled up to it. */
 export const dockBoard: RefCallback<HTMLElement> = (board: HTMLElement) => {
   const fight = board.parentElement!;
   const pane = paneOf(fight);
   function follow(): void {
     const isDocked = wayToDock(fight) < 1;
-    // The large board leaves its height behind, so that nothing below it moves.
+    // The styles fill up the docked board to its full height, so that the steps below do not move.
     if (isDocked && !board.hasAttribute('data-docked'))
       board.style.setProperty('--full-board', `${board.offsetHeight}px`);
     board.toggleAttribute('data-docked', isDocked);
@@ -27,12 +27,12 @@ export const dockBoard: RefCallback<HTMLElement> = (board: HTMLElement) => {
   return () => pane.removeEventListener('scroll', follow);
 };
 
-/** Scrolls only as far as it has to: a step that was clicked stays under the pointer. */
+/** Scrolls to the selected step if it is out of sight. A step that was clicked stays under the pointer. */
 export function showSelected(fight: Element): void {
   selectedIn(fight).scrollIntoView({ block: 'nearest' });
 }
 
-/** The same on the way from step to step. Where the whole board has no room beside them, it docks at once. */
+/** For the step controls: docks the board first if it and the selected step do not both fit into the window. */
 export function followSelected(fight: Element): void {
   const isBoardWhole = topOf(fight.querySelector('.battle-board')!) >= topOf(paneOf(fight));
   const isStepWhole =
@@ -41,7 +41,7 @@ export function followSelected(fight: Element): void {
   showSelected(fight);
 }
 
-/** What a change lists or leaves out above the selected step moves it nowhere, where it is in sight. */
+/** Makes a change that adds or removes steps, and keeps the selected step in its place on the screen. */
 export function holdSelected(fight: Element, change: () => void): void {
   const before = topOf(selectedIn(fight));
   flushSync(change);

@@ -1,4 +1,4 @@
-// What a step puts in focus: who acts, whom it touches, and how everyone stood before.
+// What the board marks for a step: who acts, who is touched, and whose Break Skill it is.
 import type { BattleLogStep, HealFold, SideName, StepGuard, TargetFold, UnitBoard } from '@orvane/shared';
 import { SIDES } from './names.ts';
 

@@ -16,7 +16,7 @@ export function markup(node: ReactNode): string {
   return plain(renderToStaticMarkup(node));
 }
 
-/** The words of each element that stands for itself, parted by spaces; letters that stand for pictures are left out. */
+/** The words of an element as plain text, with spaces between its parts, without letters that stand for pictures. */
 export function words(node: ReactNode): string {
   const text = renderToStaticMarkup(node)
     .replaceAll(/<span class="portrait"[^>]*>[^<]*<\/span>/g, '')

@@ -22,7 +22,7 @@ type Gates = BuildsReport['gates'];
 type Potential = BuildCard['potentials'][number];
 type RankedStats = NonNullable<BuildCard['stats']>;
 
-/** The tags in this card's messages: nearly every line needs the same, and names them in one word. */
+/** The renderers of the tags in this card's messages. */
 const mute = () => ({ mute: muted });
 const muteAndDim = () => ({ mute: muted, dim });
 
@@ -36,7 +36,7 @@ function distribution(dist: readonly ValueCount[]): string {
 
 interface BuildCardViewProps {
   card: BuildCard;
-  /** The players behind it, one row each. */
+  /** How many players the card counts. */
   players: number;
   gates: Gates;
 }

@@ -16,7 +16,7 @@ import './BuildsSection.css';
 type Champion = BuildsReport['champions'][number];
 
 interface BuildsSectionProps {
-  /** Says that a week chosen elsewhere changes nothing here. */
+  /** Shows a note that the builds count every week, whichever week the screen shows. */
   everyWeek?: boolean;
 }
 
@@ -108,7 +108,7 @@ function BuildsTable({ report, open, onToggle }: BuildsTableProps) {
       rowProps={(champion) => ({
         'data-unit': champion.unit.templateId,
         'data-status': champion.status,
-        // What a table calls thin steps back. A Champion whose status is `thin` has a card, and does not.
+        // `data-thin` dims a row. It is for Champions without a card: those with the status `thin` do have one.
         'data-thin': champion.status === 'below' || undefined,
         'data-opens': champion.card === null ? undefined : '',
         'data-open': shown(champion) || undefined,

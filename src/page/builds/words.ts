@@ -48,7 +48,7 @@ export function buildsSentence({ denominators, gates, catalog }: BuildsReport): 
   ]);
 }
 
-/** Said where the fuse has blown: more rows fail their checks than may be trusted. */
+/** The warning for `invariants.fuse`: so many builds are impossible that the statistics cannot be trusted. */
 export function fuseSentence({ invariants: { hard, total, byKind } }: BuildsReport): string {
   const kinds = Object.entries(byKind).map(([code, n]) => {
     const key = codeKey('invariant', code);
@@ -90,7 +90,7 @@ export function statMark(stat: string) {
   return stat === NO_ID ? {} : gameText(lookUp(BUILD_STAT_TERM, stat) ?? undefined);
 }
 
-/** How often something was counted; a line never ends before it. */
+/** How often something was counted, such as "×3". It stays on the line of the word before it. */
 export function times(count: number): string {
   return `\u00a0×${formatInteger(count)}`;
 }

@@ -15,12 +15,12 @@ interface CaptureScreenProps {
   capture: CaptureStatus | null;
 }
 
-/** The choice that leaves the adapter to the application. */
+/** The value of the option with which Orvane finds the adapter by itself. */
 const AUTO = 'auto';
 
 export function CaptureScreen({ capture }: CaptureScreenProps) {
   const preflight = useAsync(() => orvane().capture.preflight(), 'preflight');
-  // A capture may follow the game to an adapter that has just come.
+  // Asked again when the capture changes its adapter, which may be a new one that is not in the list.
   const adapters = useAsync(() => orvane().capture.interfaces(), `interfaces beside ${capture?.interfaceId}`);
   const settings = useAsync(() => orvane().settings.get(), 'capture-settings');
   const [choice, setChoice] = useState(AUTO);
@@ -28,10 +28,10 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
   const state = capture?.state ?? null;
   const running = isCapturing(capture);
   const checks = preflight.data;
-  // What the checks find missing tells also why no adapter can be listed.
+  // If a check failed, its advice also explains why there are no adapters to list.
   const mayList = checks === null ? !preflight.loading : checks.ok;
 
-  /** What a mended computer can do is asked anew as well. */
+  /** Runs the checks again and lists the adapters again, as the player may have installed what was missing. */
   function check() {
     preflight.reload();
     adapters.reload();
@@ -95,7 +95,7 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
 
 interface AdapterProps {
   listed: readonly CaptureInterface[];
-  /** The adapter that Settings names, and the one that the running capture uses. */
+  /** The ids of the adapter that is set in Settings and of the one that the running capture uses. */
   fromSettings: string | null;
   inUse: string | null;
   running: boolean;
@@ -104,7 +104,7 @@ interface AdapterProps {
 }
 
 function Adapter({ listed, fromSettings, inUse, running, choice, onChoose }: AdapterProps) {
-  // The help names the adapter as the settings keep it, by its id.
+  // Settings keep the adapter's id, so the help shows the id and not the name.
   const help =
     fromSettings === null
       ? t('capture.adapter.automaticHelp')

@@ -9,7 +9,7 @@ import { Readout, Readouts } from '../kit/readouts.tsx';
 export function CaptureNow({ capture }: { capture: CaptureStatus | null }) {
   const unknown = t('capture.now.unknown');
   const counters = capture?.counters;
-  /** A count that is left out is 0: sample data need not keep all of them. */
+  /** Sample data may leave counters out. They are shown as 0. */
   const count = (name: keyof CaptureCounters) =>
     counters === undefined ? unknown : formatInteger(counters[name] ?? 0);
   const {
@@ -71,7 +71,7 @@ function sinceOf({ startedAt }: CaptureStatus): string {
 
 /** What becomes of the matches that could not be written. */
 function notStoredText(n: number, notKept: number): string {
-  // Two counts of their own: the text never tells of less than none kept.
+  // `notKept` should never exceed `n`. If it does, the text must not tell of a negative number of kept matches.
   const lost = Math.min(n, notKept);
   if (lost === 0) return t('capture.notStored.retried', { n });
   if (lost === n) return t('capture.notStored.lost', { n });

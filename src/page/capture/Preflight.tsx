@@ -8,7 +8,7 @@ import type { AsyncState } from '../kit/requests.ts';
 
 interface PreflightProps {
   preflight: AsyncState<CapturePreflight>;
-  /** What stands above already, in English: no remedy is named twice. */
+  /** The English text of the error above the checks. Advice that it already gives is not repeated. */
   told: string;
 }
 
@@ -37,7 +37,7 @@ export function Preflight({ preflight: { data, error, loading, reload }, told }:
   );
 }
 
-/** Only what failed is raised, with its remedy. */
+/** One check and its result, with advice if it failed. */
 function Check({ check, told }: { check: PreflightCheck; told: string }) {
   const { ok, detail, advice } = check;
   return (
@@ -57,7 +57,7 @@ function Check({ check, told }: { check: PreflightCheck; told: string }) {
   );
 }
 
-/** A command to type stands on a line of its own. */
+/** Advice on a failed check. A command to type gets its own line. */
 export function adviceNode(advice: CodedMessage) {
   const { code, params } = advice;
   if (typeof params?.command !== 'string' || !has(code)) return codedNode(advice);

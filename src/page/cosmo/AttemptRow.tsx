@@ -17,10 +17,10 @@ interface AttemptRowProps {
   onOpen(battleUid: string): void;
 }
 
-/** Drawn again only when something of it has changed: there may be thousands. */
+/** Memoized, as there may be thousands of rows. */
 export const AttemptRow = memo(({ row, boss, when, onOpen }: AttemptRowProps) => {
   const { battleUid, outcome, gaveUp, damageShareBp } = row;
-  // Where the EX stage is unknown, so is what the attempt was the best of.
+  // A best attempt is the best at its EX stage. If the stage is unknown, nothing is said.
   const newBest = row.newBest && row.exStage !== null;
   const stepEx = stepAndEx(row.step, row.exStage);
   return (
@@ -28,7 +28,7 @@ export const AttemptRow = memo(({ row, boss, when, onOpen }: AttemptRowProps) =>
       <button
         type="button"
         className="attempt-row open-row"
-        // To the keyboard the row shows its tips only where they tell more than the names of the party.
+        // The row's tips open by keyboard only if one of them tells more than the names of the party.
         data-tips={newBest ? '' : undefined}
         aria-label={t('cosmo.row.aria', { outcome: outcomeLabel(outcome), boss: boss.text, stepEx, when })}
         onClick={() => onOpen(battleUid)}
@@ -44,7 +44,7 @@ export const AttemptRow = memo(({ row, boss, when, onOpen }: AttemptRowProps) =>
         </span>
         <span className="attempt-row__score">
           <span>
-            {/* The outcome beside it says already that it was given up. */}
+            {/* A given-up attempt shows no score. The outcome beside it says why. */}
             {gaveUp ? <span className="dim">{t('cosmo.cell.none')}</span> : <ScoreText row={row} />}
             {newBest && (
               <span {...tipProps({ title: t('cosmo.row.best'), body: t('cosmo.row.best.tip') })}>
@@ -63,7 +63,7 @@ export const AttemptRow = memo(({ row, boss, when, onOpen }: AttemptRowProps) =>
   );
 }, isSame);
 
-/** The end of an attempt may tell the turns and not the boss's, which then count as 0. */
+/** The game may tell how many turns an attempt took, but not how many of them were the boss's. These count as 0. */
 function turnsText({ turns, bossTurns }: CosmoAttemptRow): string {
   return turns === null ? t('cosmo.turns.unknown') : t('cosmo.row.turns', { turns, boss: bossTurns ?? 0 });
 }

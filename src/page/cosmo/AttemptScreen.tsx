@@ -80,7 +80,7 @@ function HeaderFacts({ attempt }: { attempt: CosmoAttemptDetail }) {
   );
 }
 
-/** The boss's name: as the list of bosses has it, else the boss unit that the end named. Without a template it has no name. */
+/** The boss's name: from the list of bosses, else from the boss unit among the attempt's units. */
 function bossOf(attempt: CosmoAttemptDetail, bosses: readonly CosmoBossSummary[]): BossName {
   const { mode, raidGroup, units } = attempt;
   const listed = bosses.find((entry) => entry.mode === mode && entry.raidGroup === raidGroup)?.boss;

@@ -27,7 +27,7 @@ export function AttemptSummary({ attempt, onOpen }: AttemptSummaryProps) {
       <Section title={t('cosmo.section.facts')}>
         <AttemptFacts attempt={attempt} />
       </Section>
-      {/* Where the EX stage is unknown, so is what to compare with. */}
+      {/* Attempts are compared within an EX stage, so the stage has to be known. */}
       {exStage !== null && (
         <Section title={t('cosmo.section.best')}>
           <BestHere attempt={attempt} onOpen={onOpen} />
@@ -98,7 +98,7 @@ function recordText(record: CosmoAttemptDetail['record']): string {
     : t('cosmo.fact.record', { score, ex: formatInteger(record.exStage) });
 }
 
-/** The part of the boss's health that was taken, and what is left of it. */
+/** A bar with the part of the boss's health that was taken, and the part that is left. */
 function TugOfWar({ share, best }: { share: number; best: number | null }) {
   return (
     <div className="tug" aria-hidden="true">

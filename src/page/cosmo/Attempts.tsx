@@ -45,7 +45,7 @@ interface AttemptFilters {
 
 const NO_FILTERS: AttemptFilters = { raidGroup: null, exStage: null, outcome: null };
 
-/** A request has no field for what was not chosen. */
+/** The filters as a request, which leaves out those that are not set. */
 function requestOf({ raidGroup, exStage, outcome }: AttemptFilters): CosmoAttemptsRequest {
   return {
     ...(raidGroup !== null && { raidGroup }),
@@ -81,7 +81,7 @@ export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
   const bossOf = (row: CosmoAttemptRow) =>
     bossName(all.find((boss) => boss.raidGroup === row.raidGroup)?.boss ?? null, row.raidGroup);
   const filtered = raidGroup !== null || exStage !== null || outcome !== null;
-  // Records that cannot be opened may well hold attempts.
+  // If the records cannot be opened, the list must not say that there are no attempts.
   const unopened = health.data?.available === false;
   return (
     <div className="screen-fixed attempts">
@@ -105,7 +105,7 @@ export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
         )}
         {sittings(rows).map((sitting, at, { length }) => (
           <SittingBlock
-            // This one also grows at its head, and what is open in it stays open.
+            // New attempts join the newest sitting at its top. A fixed key keeps open what the player has opened in it.
             key={at === 0 ? 'newest' : sitting.rows[0]!.battleUid}
             isNewest={at === 0}
             sitting={sitting}
@@ -127,7 +127,7 @@ export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
   );
 }
 
-/** With the number of all attempts, for those that fit the filters. */
+/** How many attempts are listed; `all` is given while a filter is set, to tell of how many. */
 function summaryText(n: number, all: CosmoHealth | null): string {
   return all === null
     ? t('cosmo.attempts.summary', { n })
@@ -224,7 +224,7 @@ interface ListProps {
 
 interface SittingProps {
   sitting: Sitting;
-  /** Else older attempts may still join it: then nothing can be summed up. */
+  /** False for the last sitting in the list while older attempts are not loaded: it cannot be summed up yet. */
   isWhole: boolean;
 }
 
@@ -233,7 +233,8 @@ interface SittingBlockProps extends ListProps, SittingProps {
 }
 
 function SittingBlock({ sitting, isNewest, isWhole, ...list }: SittingBlockProps) {
-  // A run goes by the end at which it does not grow: newer attempts join the newest sitting, older ones the last.
+  // The key is the attempt at the end where a run does not grow, so that an open run stays open. The newest sitting
+  // grows at its top, the last one at its bottom.
   const keyOf = (rows: readonly CosmoAttemptRow[]) => rows.at(isNewest ? -1 : 0)!.battleUid;
   const lines = foldGiveUps(sitting.rows);
   const runs = lines.filter((rows) => rows.length > 1).length;

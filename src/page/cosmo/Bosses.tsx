@@ -54,7 +54,7 @@ export function BossesScreen({ onOpen, onSettings }: BossesScreenProps) {
             t('cosmo.empty.recording')
           ) : (
             <>
-              {/* A button stands off the words before it in every language. */}
+              {/* The space before the button is needed in every language, also in Chinese and Japanese. */}
               {`${t('cosmo.empty.notRecording')} `}
               <Button look="text" onClick={onSettings}>
                 {t('cosmo.empty.openSettings')}

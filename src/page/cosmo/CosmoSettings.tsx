@@ -20,18 +20,18 @@ import { useAction } from '../kit/use-action.ts';
 import { UnavailableNotice } from './pieces.tsx';
 import './CosmoSettings.css';
 
-/** Stands in the field of a number while none was given. */
+/** The placeholders of the two number fields. */
 const SUGGESTED = { 'keep-days': '90', 'keep-count': '200' } as const;
 const FAILED = { save: 'cosmo.settings.saveFailed', erase: 'cosmo.erase.failed' } as const;
 
 interface CosmoSettingsSectionProps {
   onSaved(text: string): void;
-  /** Told with the answer to each change whether the Cosmo Gate pages are shown: the window need not ask first. */
+  /** Called after each saved change, so that the rail shows or hides the Cosmo Gate section at once. */
   onSection(enabled: boolean): void;
 }
 
 export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectionProps) {
-  /** Apart from the other answer, since a choice shows here before it is saved. */
+  /** Kept apart from `health`, as a choice is shown here before it is saved. */
   const [settings, setSettings] = useState<CosmoSettings | null>(null);
   const {
     data: health,
@@ -48,18 +48,18 @@ export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectio
   const erasing = running === 'erase';
   const save = (patch: CosmoSettingsPatch) =>
     run(async () => {
-      // Shown at once, as if it were saved; a choice that is refused springs back.
+      // A choice is shown at once. If it cannot be saved, `reload` brings back the saved one.
       setSettings((before) => before && { ...before, ...patch });
       const saved = await orvane().cosmo.settings.set(patch).finally(reload);
       onSection(saved.sectionEnabled);
     }, 'save');
 
-  /** Stands by what failed: a choice that springs back has to say why where the player looks. */
+  /** The failure of one request, to be shown beside its controls. */
   const failure = (name: keyof typeof FAILED) =>
     failed === name && error !== null && <Notice tone="error">{t(FAILED[name], { error })}</Notice>;
 
   const open = health?.available === true && settings !== null;
-  // Whoever uses none of it yet is told that it is a preview.
+  // Players who have not switched anything on yet are told that the Cosmo Gate section is a preview.
   const untouched = open && !settings.sectionEnabled && !settings.recording;
   return (
     <Section
@@ -98,7 +98,7 @@ export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectio
           <HealthFacts health={health} />
         </>
       )}
-      {/* Also where the records cannot be opened: to erase them is the way to begin afresh. */}
+      {/* Also offered if the records cannot be opened: erasing them is the way to start again. */}
       {health !== null && (
         <Erase busy={erasing} run={(request) => run(request, 'erase')} onErased={onSaved} />
       )}
@@ -113,9 +113,9 @@ interface RetentionProps {
   onSave(retention: FrameRetention): void;
 }
 
-/** Frames past a number go at once and for good, so it counts only when the player is done with the whole choice. */
+/** Saving a number deletes older frames at once and for good, so it waits until the focus leaves the whole choice. */
 function Retention({ retention, disabled, onSave }: RetentionProps) {
-  /** What was chosen, and not saved yet. */
+  /** The choice that is not saved yet. */
   const [draft, setDraft] = useState<{ kind: NumberedKind; number: number | null } | null>(null);
   const savedNumber = (kind: NumberedKind) => (kind === retention.kind ? numberOf(retention) : null);
 
@@ -129,7 +129,7 @@ function Retention({ retention, disabled, onSave }: RetentionProps) {
     const { min, max } = RETENTION_BOUNDS[kind];
     const number = Math.round(draft.number);
     const isNew = number >= min && number <= max && number !== savedNumber(kind);
-    // A number that is refused gives way to the saved one.
+    // A number out of bounds is dropped, and the field shows the saved one again.
     setDraft(isNew || kind === retention.kind ? null : { kind, number: null });
     if (isNew) onSave(kind === 'keep-days' ? { kind, days: number } : { kind, count: number });
   }
@@ -193,7 +193,7 @@ function HealthFacts({ health }: { health: CosmoHealth }) {
   );
 }
 
-/** The question comes above the buttons, and would push them out of the window. */
+/** Scrolls to the buttons, as the question above them may have pushed them out of sight. */
 function showAtOnce(button: HTMLElement | null): void {
   button?.scrollIntoView({ block: 'nearest' });
 }
@@ -205,14 +205,14 @@ interface EraseProps {
 }
 
 function Erase({ busy, run, onErased }: EraseProps) {
-  /** What answers the first press: only a second one that brings it along erases anything. */
+  /** The answer to the first press. Only a second press, which sends it back, erases anything. */
   const [token, setToken] = useState<string | null>(null);
   const erase = () =>
     run(async () => {
       const answer = await orvane().cosmo.erase({ scope: 'all', ...(token !== null && { token }) });
       if (answer.state === 'confirm') return setToken(answer.token);
       setToken(null);
-      // Records that could not be opened were not counted.
+      // `attempts` is null if the records could not be opened to count them.
       const { attempts } = answer;
       onErased(attempts === null ? t('cosmo.erase.doneUnknown') : t('cosmo.erase.done', { n: attempts }));
     });

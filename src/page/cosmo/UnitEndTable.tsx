@@ -26,7 +26,7 @@ export function UnitEndTable({ units, side }: UnitEndTableProps) {
       className="unit-ends"
       columns={columns(units, side)}
       rows={units}
-      // A summon may stand on a side twice, and the order is fixed.
+      // The index is the key, as the same summon can be listed twice. The order never changes.
       rowKey={(unit) => units.indexOf(unit)}
       none={t('cosmo.units.none')}
     />
@@ -34,7 +34,7 @@ export function UnitEndTable({ units, side }: UnitEndTableProps) {
 }
 
 function columns(units: readonly CosmoUnit[], side: UnitEndTableProps['side']): TableColumn<CosmoUnit>[] {
-  // The opening roster tells of each unit whether it is the boss: one of which nothing is told came later.
+  // The roster at the start says of each unit whether it is the boss. A unit with `boss` null joined later.
   const rosterKnown = units.some(({ boss }) => boss !== null);
   const most = units.reduce((top, { dealt }) => Math.max(top, dealt ?? 0), 1);
   const flag = (key: 'leader' | 'boss' | 'down'): TableColumn<CosmoUnit> => ({
@@ -94,7 +94,7 @@ function UnitName({ unit, joined }: { unit: CosmoUnit; joined: boolean }) {
         <span {...gameText()}>{name}</span>
       ) : (
         <span>
-          {/* The server counts a summon without saying what it is. */}
+          {/* The server has figures for a summon, but does not say which unit it is. */}
           {templateId === null ? t('cosmo.unit.summon') : t('cosmo.unit.id', { id: String(templateId) })}
         </span>
       )}

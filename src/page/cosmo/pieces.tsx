@@ -36,7 +36,7 @@ export function OutcomeChip({ outcome }: { outcome: AttemptOutcome }) {
   );
 }
 
-/** Nothing for an attempt that was seen whole. */
+/** Says that an attempt was not captured from start to end. */
 export function CosmoStatusBadge({ status }: Pick<CosmoAttemptRow, 'status'>) {
   if (status === 'complete') return null;
   return (
@@ -70,7 +70,7 @@ interface OpenScoreProps {
   onOpen(battleUid: string): void;
 }
 
-/** The score of an attempt that can be opened by it. */
+/** A score that opens its attempt when clicked. */
 export function OpenScore({ best, onOpen }: OpenScoreProps) {
   const score = formatScore(best.score);
   return (
@@ -93,7 +93,7 @@ interface FaceProps {
   down?: boolean;
 }
 
-/** A unit's picture; one of which nothing is known shows a question mark. */
+/** A unit's picture, or a question mark for an unknown unit. */
 export function Face({ unit, side, size, down }: FaceProps) {
   const { templateId, name, portrait } = unit;
   return (
@@ -136,7 +136,7 @@ export function PartyFaces({ party }: Pick<CosmoAttemptRow, 'party'>) {
   );
 }
 
-/** Why nothing can be read or kept; nothing while all is well. */
+/** Says why attempts cannot be read or kept. Draws nothing if they can. */
 export function UnavailableNotice({ health: { available, failure } }: { health: CosmoHealth }) {
   if (isPassing(failure)) {
     return (
@@ -151,7 +151,7 @@ export function UnavailableNotice({ health: { available, failure } }: { health: 
     );
   }
   if (available) return null;
-  // Without a failure there are no records to open in this run.
+  // `failure` is null if this run of Orvane has no store for attempts at all.
   return (
     <Notice tone="warn">
       <p>{t('cosmo.unavailable.title')}</p>

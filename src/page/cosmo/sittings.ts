@@ -4,7 +4,7 @@ import { SESSION_GAP_MS } from '../kit/formatters.ts';
 import { attemptTime, scored } from './words.ts';
 
 export interface Sitting {
-  /** In the order of the list, newest first. */
+  /** Newest first. */
   rows: CosmoAttemptRow[];
   startAt: number | null;
   endAt: number | null;
@@ -12,7 +12,7 @@ export interface Sitting {
   best: number | null;
 }
 
-/** A pause longer than the gap, in milliseconds, parts two sittings. An attempt without a time stays with the one before. */
+/** Starts a new sitting after each pause longer than `gap`, in ms. An attempt without a time starts none. */
 export function sittings(rows: readonly CosmoAttemptRow[], gap = SESSION_GAP_MS): Sitting[] {
   const groups: CosmoAttemptRow[][] = [];
   let last: number | null = null;
@@ -38,7 +38,7 @@ function sittingOf(rows: CosmoAttemptRow[]): Sitting {
   };
 }
 
-/** Each line is one attempt, or two and more give-ups in a row. */
+/** The lines of a sitting: each is one attempt, or several give-ups in a row. */
 export function foldGiveUps(rows: readonly CosmoAttemptRow[]): CosmoAttemptRow[][] {
   const lines: CosmoAttemptRow[][] = [];
   for (const row of rows) {

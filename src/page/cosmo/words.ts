@@ -4,7 +4,7 @@ import { formatInteger, formatPercentValue } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
 import { gameText } from '../kit/terms.ts';
 
-/** In the order in which the list offers them. */
+/** In the order of the filter's options. */
 export const OUTCOMES: readonly AttemptOutcome[] = [
   'cleared',
   'turn-limit',
@@ -19,7 +19,7 @@ export const UNKNOWN_FACE = '?';
 
 type Times = Pick<CosmoAttemptRow, 'requestedAt' | 'startedAt' | 'endedAt'>;
 
-/** When the attempt was made, in milliseconds: the first moment that was seen of it. */
+/** The first known time of an attempt, in milliseconds. */
 export function attemptTime({ requestedAt, startedAt, endedAt }: Times): number | null {
   const at = Date.parse(requestedAt ?? startedAt ?? endedAt ?? '');
   return Number.isNaN(at) ? null : at;
@@ -36,17 +36,16 @@ export function turnRange(rows: readonly Pick<CosmoAttemptRow, 'turns'>[]) {
   return turns.length === 0 ? null : { low: Math.min(...turns), high: Math.max(...turns) };
 }
 
-/** A figure, where it is known. */
+/** A count, or a dash if it is unknown. */
 export function count(value: number | null): string {
   return value === null ? t('cosmo.cell.none') : formatInteger(value);
 }
 
-/** Written alike wherever a score stands. */
 export function formatScore(score: number): string {
   return formatInteger(score);
 }
 
-/** The whole of a boss's health, in the units of a damage share. */
+/** The damage share of a boss's whole health. */
 export const WHOLE = 10_000;
 
 /** A share in ten-thousandths. */
@@ -65,7 +64,7 @@ export function bossLabel(boss: Pick<UnitRef, 'name'> | null, raidGroup: number 
 
 export interface BossName {
   text: string;
-  /** The marks of game text, where the game gave the name. */
+  /** The attributes of game text, if the name comes from the game. */
   marks: Readonly<Record<string, string>>;
 }
 
@@ -95,7 +94,7 @@ export function exText(exStage: number | null): string {
   return exStage === null ? t('cosmo.ex.unknown') : t('cosmo.ex.n', { n: String(exStage) });
 }
 
-/** A unit's name; one without a name goes by its id. */
+/** A unit's name, or its id if it has no name. */
 export function memberName({ name, templateId }: { name: string | null; templateId: number | null }): string {
   if (name !== null) return name;
   return templateId === null ? t('cosmo.unit.unknown') : t('cosmo.unit.id', { id: String(templateId) });

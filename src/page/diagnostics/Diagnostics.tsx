@@ -22,7 +22,7 @@ export function DiagnosticsScreen({ drift, onCopied }: DiagnosticsScreenProps) {
   const copy = () =>
     copying.run(async () => {
       const { copied, bytes } = await orvane().diagnostics.copy();
-      // The main process copies or fails; should it ever copy nothing, the player is told.
+      // Today `copied` is always true, as a failed copy is an error.
       onCopied(copied ? t('diagnostics.copied', { size: formatBytes(bytes) }) : t('diagnostics.notCopied'));
     });
 

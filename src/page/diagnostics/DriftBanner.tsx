@@ -5,7 +5,7 @@ import { formatWhen, joinSentences } from '../kit/formatters.ts';
 import { Notice } from '../kit/layout.tsx';
 import { englishNode, has, t } from '../kit/messages.tsx';
 
-/** Nothing while the decoder follows the game. */
+/** Draws nothing while the decoder can follow the game. */
 export function DriftBanner({ drift }: { drift: DriftStatus }) {
   if (!drift.active) return null;
   const kinds = drift.kinds.map(kindSentence);

@@ -14,7 +14,7 @@ import { codedNode, englishNode, t } from '../kit/messages.tsx';
 type Rows = FactsProps['rows'];
 
 const code = (text: string) => <code>{englishNode(text)}</code>;
-/** Of the browser nothing is known where the page is drawn outside of Orvane's window, as while it is developed. */
+/** The browser's version is empty when the page is not in Orvane's own window, as during development. */
 const versionText = (version: string) => (version === '' ? t('diagnostics.unknown') : englishNode(version));
 
 export function buildFacts(snapshot: DiagnosticsSnapshot): Rows {

@@ -1,4 +1,4 @@
-// The shape of two matches' rows, where none stand yet, in the styles of `match/HistoryRow.css`.
+// Two grey rows in the shape of matches, shown while there are none. The styles are in `match/HistoryRow.css`.
 import type { SideName } from '@orvane/shared';
 import { Ghost, GhostPlates } from '../kit/Ghost.tsx';
 

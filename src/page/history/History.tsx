@@ -13,14 +13,14 @@ import { GhostRows } from './GhostRows.tsx';
 import type { ImportNotice } from './import-outcome.ts';
 import './History.css';
 
-/** Rows a page, and the least that a reload fetches. */
+/** How many matches a page has, and a reload fetches at least. */
 const HISTORY_PAGE = 50;
 
 interface HistoryScreenProps {
   onOpen(matchId: string): void;
   /** Starts a capture; null while one runs. */
   onCapture: (() => void) | null;
-  /** Called once, when the list first has data. */
+  /** Called once the list has data. */
   onFirstData(): void;
   captureImport: CaptureImport;
 }

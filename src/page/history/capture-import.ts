@@ -7,7 +7,7 @@ import { type ImportNotice, type ImportOutcome, importOutcome } from './import-o
 
 export interface CaptureImport {
   running: boolean;
-  /** What the last one left to say, until the player goes to another screen. */
+  /** What the last import has to tell. It is gone once the player leaves the screen. */
   notice: ImportNotice | null;
   start(): void;
 }
@@ -26,7 +26,7 @@ export function useCaptureImport(inHistory: boolean, toast: (text: string) => vo
       const outcome = await orvane().import.pcapng().then(importOutcome, failedOutcome);
       setNotice(outcome.notice);
       if (outcome.toast !== null) toast(outcome.toast);
-      // Elsewhere, nobody would see the notice.
+      // The notice is only on the History screen. On other screens a toast tells its title.
       if (outcome.notice !== null && !isInHistory.current) toast(outcome.notice.title);
     });
   return { running, notice, start };

@@ -9,7 +9,7 @@ import {
 import { formatList, joinSentences } from '../kit/formatters.ts';
 import { formatCoded, t } from '../kit/messages.tsx';
 
-/** How many warnings are named before the rest is counted. */
+/** This many warnings are listed; the others are only counted. */
 const LISTED_WARNINGS = 5;
 const STATUSES: readonly IngestStatus[] = ['imported', 'updated', 'duplicate', 'conflict'];
 
@@ -56,16 +56,16 @@ function rankedOutcome(result: ImportResult): ImportOutcome {
   return { toast: imported ?? t(nothing), notice: null };
 }
 
-/** All but the one that tells why the import ended early: the title says that. */
+/** The warnings to list. `fatal` is left out, as the title says it. */
 function warningsOf({ warnings, fatal, warningsCapped, cosmo }: ImportResult): string[] {
   const others = warnings.filter((warning) => fatal === undefined || !sameCoded(warning, fatal));
-  // The last of too many says only that there are more in the log.
+  // When there were too many warnings, the last one only says that the log has more.
   const told = (warningsCapped ? others.slice(0, -1) : others).map(formatCoded);
   const failed = cosmo?.failed ?? 0;
   return failed > 0 ? [t('history.import.cosmoFailed', { n: failed }), ...told] : told;
 }
 
-/** The first of them, and how many more there are. */
+/** The first warnings, and a line that counts the others. */
 function listed(warnings: readonly string[], capped: boolean): string[] {
   const first = warnings.slice(0, LISTED_WARNINGS);
   const more = warnings.length - first.length;
@@ -76,7 +76,7 @@ function listed(warnings: readonly string[], capped: boolean): string[] {
   ];
 }
 
-/** How many matches there were of each kind. */
+/** How many matches were imported, updated, known already or in conflict. */
 function matchesRead(matches: ImportResult['matches']): string {
   const counted = STATUSES.flatMap((status) => {
     const n = matches.filter((match) => match.status === status).length;

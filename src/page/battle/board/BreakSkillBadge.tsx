@@ -9,7 +9,7 @@ import { breakSkillName } from '../names.ts';
 
 interface BreakSkillBadgeProps {
   info: BreakSkillInfo;
-  /** Null while no packet has stated it. */
+  /** Null until a packet has told the Break Skill's state. */
   state: BreakSkillBoard | null;
   acting: boolean;
 }
@@ -60,7 +60,7 @@ export function BreakSkillBadge({ info, state, acting }: BreakSkillBadgeProps) {
 function standing({ breakPoints }: BreakSkillInfo, state: BreakSkillBoard | null) {
   if (state === null) return { points: 0, cooldown: 0, isReady: false };
   const { cooldown } = state;
-  // The server counts the points, and the catalog tells how many a use needs: the two may not agree.
+  // The points come from the server, the number that a use needs from the catalog. They may not match.
   const points = Math.max(0, Math.min(breakPoints, state.points));
   return { points, cooldown, isReady: cooldown <= 0 && points === breakPoints };
 }
@@ -93,7 +93,7 @@ function badgeTip(info: BreakSkillInfo, state: BreakSkillBoard | null): TipConte
   };
 }
 
-/** Only its description where the catalog does not say which domain it is, or for how long. */
+/** The domain's name, length and description; only the description if the catalog lacks one of the others. */
 function domainText(domain: NonNullable<BreakSkillInfo['domain']>): string | null {
   const { id, name, desc, turns } = domain;
   if (turns === null || (id === null && name === null)) return desc;

@@ -1,9 +1,9 @@
-// A bar that is a figure of its own: how much is left of a whole.
+// A bar that shows how much is left of a whole, for readers of the screen too.
 import type { ReactNode } from 'react';
 import './Meter.css';
 
 interface MeterProps {
-  /** What it says to those who hear the page. */
+  /** What a screen reader says. */
   label: string;
   /** From 0 to 100. */
   value: number;

@@ -15,7 +15,7 @@ import { Meter } from './Meter.tsx';
 import { BuffPip, SkillPip, watchedSkills } from './pips.tsx';
 import './UnitPlate.css';
 
-/** More toughness than this is drawn as a bar with its count. */
+/** Up to this many toughness points are drawn as single marks; more are drawn as a bar with a number. */
 const TOUGHNESS_PIPS_MAX = 8;
 
 interface UnitPlateProps {
@@ -58,7 +58,7 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
       <span className="unit-plate__name" {...(info.name !== null && gameText())} {...tipProps(chanceTip)}>
         {info.name === null ? <Numbered name={name} /> : name}
       </span>
-      {/* These are figures, and no explanation: they are read out with the name, not only where its tip is reached. */}
+      {/* The tip has the unit's chances. A screen reader says them with the name, without a way to the tip. */}
       <SpokenTip tip={{ ...chanceTip, title: null }} />
       <div className="unit-plate__tags">
         {guarding && (
@@ -112,9 +112,9 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
   );
 }
 
-/** A unit without a name is called by its number, for which alone the small board has room. */
+/** The name of an unnamed unit, such as "Unit #7". The docked board only has room for the "#7". */
 function Numbered({ name }: { name: string }) {
-  // Where the words have no such sign, all of them stay.
+  // Without a "#" in the name, all of it stays.
   const at = Math.max(0, name.lastIndexOf('#'));
   return (
     <>
@@ -177,7 +177,7 @@ function Effects({ now, before, showHidden, names }: EffectsProps) {
   );
 }
 
-/** What damage a unit's barriers still absorb, and how that changed. */
+/** How much damage a unit's barriers can still absorb, and how that changed. */
 function Barrier({ now, before }: { now: number; before: number }) {
   return (
     <>
@@ -241,7 +241,7 @@ function GaugeMeter({ gauge, acting }: { gauge: number; acting: boolean }) {
 }
 
 function Toughness({ left: sent, max }: { left: number; max: number }) {
-  // The server's own figure, which need not stop at 0.
+  // The server's figure can fall below 0.
   const left = Math.max(0, sent);
   const isBroken = left === 0;
   const figures = { left: n(left), max: n(max) };

@@ -17,7 +17,7 @@ import { UnitPlate } from './UnitPlate.tsx';
 import './board.css';
 
 const NOVA_FORCE_MAX = 12;
-/** What a Nova Burst costs. */
+/** How much Nova Force a Nova Burst costs. */
 const NOVA_BURST = 4;
 
 interface GaugeTrackProps {
@@ -53,11 +53,11 @@ export function GaugeTrack({ step, focus, names }: GaugeTrackProps) {
   );
 }
 
-/** Marks closer than this, in percent of the lane, would hide each other. */
+/** Two marks that are closer than this, in percent of the track's width, would hide each other. */
 const MARK_ROOM = 2.2;
-/** How far a mark gives way to those before it in a crowd, in px. */
+/** How far each further mark of a crowd is moved sideways, in px. */
 const STEP_ASIDE = 10;
-/** How far below its place each mark of a crowd stands, in turn. */
+/** How far the marks of a crowd are moved down, in px, one after the other. */
 const RISES = [0, 8, -8];
 
 interface Shift {
@@ -65,7 +65,7 @@ interface Shift {
   y: number;
 }
 
-/** How far each mark stands off its place so that its neighbours stay in sight; who acts stays on it. */
+/** How far each mark is moved so that it does not hide its neighbours. The acting unit's mark is not moved. */
 function shiftsOf(places: readonly number[], acting: number): Shift[] {
   const shifts: Shift[] = [];
   const order = [...places.keys()].sort(
@@ -75,7 +75,7 @@ function shiftsOf(places: readonly number[], acting: number): Shift[] {
   for (const [nth, at] of order.entries()) {
     const ahead = order[nth - 1];
     crowd = ahead !== undefined && places[ahead]! - places[at]! < MARK_ROOM ? crowd + 1 : 0;
-    // Never past the lane's ends.
+    // Towards the middle, and so never past the ends of the track.
     const aside = places[at]! < 50 ? STEP_ASIDE : -STEP_ASIDE;
     shifts[at] = { x: crowd * aside, y: RISES[crowd % RISES.length]! };
   }
@@ -85,7 +85,7 @@ function shiftsOf(places: readonly number[], acting: number): Shift[] {
 interface GaugeMarkProps {
   unit: UnitBoard;
   acting: boolean;
-  /** Along the lane, from 0 to 100. */
+  /** The position on the track, from 0 to 100. */
   place: number;
   shift: Shift;
   names: BattleNames;
@@ -120,7 +120,7 @@ function GaugeMark({ unit, acting, place, shift, names }: GaugeMarkProps) {
   );
 }
 
-/** The units of a full team: the plates of a smaller one are no wider. */
+/** The number of units in a full team. The plates of a smaller team have the same width. */
 const TEAM_SIZE = 4;
 
 interface TeamRowProps {
@@ -179,7 +179,7 @@ export function TeamRow({ side, team, before, log, focus, showHidden, names }: T
   );
 }
 
-/** A barrier's figure and its change take the room of so many effects. */
+/** A barrier's figures take as much room as this many effects. */
 const BARRIER_ROOM = 6;
 
 /** The most room, in effects, that a unit of the side needs at any step. */
@@ -191,11 +191,11 @@ function mostEffectsOf(side: SideName, { steps }: BattleLogView, names: BattleNa
         watchedSkills(skills, names).length + buffs.filter(isShown).length + (barrier > 0 ? BARRIER_ROOM : 0),
     ),
   );
-  // A forged fight can have more of them than `Math.max` takes arguments.
+  // Not `Math.max(...needs)`: a forged fight can have more values than a call takes arguments.
   return needs.reduce((most, need) => Math.max(most, need), 0);
 }
 
-/** Holds the room for so many effects, so that no step moves what lies below the plates. */
+/** An invisible plate with this many effects. It keeps the board's height the same at every step. */
 function PlateRoom({ effects }: { effects: number }) {
   return (
     <div className="team__units plate-room" aria-hidden="true">
@@ -211,7 +211,10 @@ function PlateRoom({ effects }: { effects: number }) {
   );
 }
 
-/** A boss calls minions again and again: those that fell earlier make room. Who has the most health is the boss, and stays. */
+/**
+ * Leaves out minions that fell before this step, as a boss keeps calling new ones. The boss itself always stays: it is
+ * the unit with the most health.
+ */
 function bossUnits(
   units: readonly UnitBoard[],
   before: ReadonlyMap<number, UnitBoard>,

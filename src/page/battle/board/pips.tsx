@@ -19,7 +19,7 @@ import { type BattleNames, buffTone } from '../names.ts';
 import { cooldownRule, durationRule, withRule } from '../rules.ts';
 import './pips.css';
 
-/** How many letters of a name stand for a missing picture. */
+/** How much of an effect's name stands for a missing picture, in cells as wide as a Latin letter. */
 const NAME_CELLS = 14;
 
 function BuffLetters({ name }: { name: string }) {
@@ -35,7 +35,7 @@ interface BuffPipProps {
   names: BattleNames;
 }
 
-/** Most effects are the same from one step to the next: they are left as they are. */
+/** Memoized, as most effects are the same from one step to the next. */
 export const BuffPip = memo(function BuffPip({ state, names }: BuffPipProps) {
   const { buffId, level, count, turnsLeft } = state;
   const { icon, name, positive, shown, infinite } = names.buff(buffId);
@@ -58,7 +58,7 @@ export const BuffPip = memo(function BuffPip({ state, names }: BuffPipProps) {
   );
 }, isSamePip);
 
-/** Each step has records of its own, which mostly say the same. */
+/** Compares by value: each step has new records, even where nothing changed. */
 function isSamePip(before: BuffPipProps | SkillPipProps, now: BuffPipProps | SkillPipProps): boolean {
   return before.names === now.names && isSame(before.state, now.state);
 }
@@ -93,10 +93,10 @@ function buffTip(state: BuffFold, names: BattleNames): TipContent {
 
 type SkillState = UnitBoard['skills'][number];
 
-/** The slots of special skill and ultimate in the battle packets, for a skill that the catalog does not know. */
+/** The slot numbers of special skill and ultimate in the battle packets, for skills that the catalog lacks. */
 const WATCHED_SLOTS: readonly number[] = [2, 3];
 
-/** Special skills and ultimates always, any other skill while it cools down. */
+/** The skills that a plate shows: special skills and ultimates always, other skills while they cool down. */
 export function watchedSkills(skills: readonly SkillState[], names: BattleNames): SkillState[] {
   return skills.filter(({ skillId, slot, cooldown }) => {
     const known = names.skill(skillId).slot;
@@ -108,7 +108,7 @@ export function watchedSkills(skills: readonly SkillState[], names: BattleNames)
 /** The word for a skill's slot and the game term it is. */
 function skillLabel(state: SkillState, info: SkillInfo): { text: string; term: string | null } {
   if (info.slot !== null) return { text: skillSlotLabel(info.slot), term: skillSlotTerm(info.slot) };
-  // A slot that is known by its number always has a word.
+  // `wireSlotLabel` has words for every slot number.
   return { text: wireSlotLabel(state.slot)!, term: wireSlotTerm(state.slot) };
 }
 

@@ -1,4 +1,4 @@
-// What each side's attacks met, set against the odds that they had.
+// How lucky each side's attacks were: how the rolls came out, beside what their odds let one expect.
 
 import type { BattleLogView, LuckGuard, LuckSide, SideName } from '@orvane/shared';
 import type { ReactNode } from 'react';
@@ -92,7 +92,7 @@ function LuckRow({ side, l, log, names }: LuckRowProps) {
           <Odds value={(l.meanDamageRoll - LOWEST_ROLL) / (HIGHEST_ROLL - LOWEST_ROLL)} expected={0.5} />
         )}
       </Cell>
-      {/* Never empty: its words say what is 0. */}
+      {/* Not dimmed like other empty cells, as its words say what is 0. */}
       <Cell tip={effectsTip(l)}>
         <span className="luck__count">{t('board.luck.landed', { n: l.effectsLanded })}</span>
         {POINT}
@@ -140,7 +140,7 @@ function Cell({ empty = false, tip = {}, children }: CellProps) {
   );
 }
 
-/** The bar is what happened, the tick what was to be expected. */
+/** A bar for what happened, with a tick at what was to be expected. */
 function Odds({ value, expected }: { value: number; expected: number | null }) {
   return (
     <span className="odds">

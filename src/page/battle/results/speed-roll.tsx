@@ -98,7 +98,7 @@ export function overtakes(units: readonly OpeningViewUnit[]): Overtake[] {
   );
 }
 
-/** A unit's place by speed alone. Unlike `speedRank` it has equals in the order in which they were lined up: none of them moved. */
+/** A unit's place by speed. Unlike in `speedRank`, equally fast units have different places, by their lineup. */
 export function speedPlace(unit: OpeningViewUnit, units: readonly OpeningViewUnit[]): number {
   const sooner = units.filter(
     ({ speed, lineup }) => speed > unit.speed || (speed === unit.speed && lineup < unit.lineup),
@@ -115,11 +115,11 @@ export function openingVerdict({ units, firstUnitId, fits }: OpeningView, names:
   if (mover === undefined) return t('opening.verdict.unread');
   const first = <Who unitId={firstUnitId} names={names} />;
   const speed = n(mover.speed);
-  // No roll explains its gauges, so that nobody can tell what part the roll had.
+  // No possible speed rolls explain the gauges, so nobody can tell whether the rolls decided the first turn.
   if (!fits) return rich('opening.verdict.unfit', { first, speed });
   const facts = { first, chance: chancePct(mover.turnOneChance) };
   const top = Math.max(...units.map((unit) => unit.speed));
-  // In the order of the table, which `fastestUnitIds` does not have.
+  // Filtered from `units`, as `fastestUnitIds` is not in the order of the table.
   const fastest = units.filter((unit) => unit.speed === top);
   const list = <WhoList unitIds={fastest.map(({ unitId }) => unitId)} names={names} />;
   let sentence: ReactNode;
@@ -167,7 +167,7 @@ interface UnitRowProps extends SpeedRollProps {
 function UnitRow({ unit, first, opening, names }: UnitRowProps) {
   const { unitId, speed, lineup, gauge, expectedGauge, turnOneChance } = unit;
   const moved = speedPlace(unit, opening.units) - lineup;
-  // A unit that the log does not list has a coloured gauge too.
+  // The gauge needs a colour, even for a unit that the log does not list.
   const side = names.unit(unitId)?.side ?? 'self';
   const shown = { gauge: formatFixed(gauge / 100, 1), expected: formatFixed(expectedGauge / 100, 1) };
   return (
@@ -213,7 +213,7 @@ function UnitRow({ unit, first, opening, names }: UnitRowProps) {
   );
 }
 
-/** So far from no change at all a roll has a tone. */
+/** A roll has a colour only if it changes the speed by more than this, in 1/10000. */
 const ROLL_TOLERANCE = 10;
 
 function RollCell({ roll }: { roll: number | null }) {
@@ -265,14 +265,14 @@ function speedFacts({ buildSpeed, speedEffects, rotationStacks }: OpeningViewUni
   const spd = n(buildSpeed);
   const build =
     effects === '' ? t('opening.fact.buildUnchanged', { spd }) : t('opening.fact.build', { spd, effects });
-  // Where something else changed the speed too, nobody can tell what the list did to it.
+  // Only said if nothing but the leader changed the speed: any other change may come from the rotation ban.
   const isUnpenalised = speedEffects.every(({ kind }) => kind === 'leader');
   return rotationStacks !== null && rotationStacks > 0 && isUnpenalised
     ? [build, t('opening.fact.rotationUnpenalised', { stacks: rotationStacks })]
     : [build];
 }
 
-/** Half a spread, in percent, from which on it is worth telling. */
+/** A roll is only known within a range. The tip tells the range if it is at least this many percent up and down. */
 const SPREAD_TOLD = 0.05;
 
 function rollFact({ roll, rollLow, rollHigh }: OpeningViewUnit, spread: number | null): string {
@@ -355,11 +355,11 @@ interface LeaderLineProps {
   names: BattleNames;
 }
 
-/** Nothing for a side whose leader is not known. */
+/** Draws nothing for a side whose leader is unknown. */
 function LeaderLine({ side, options, names }: LeaderLineProps) {
   const fielded = options.find((option) => option.fielded);
   if (fielded === undefined) return null;
-  // Among other chances, none is a figure too.
+  // "0%" and not a dash, as it stands beside other chances.
   const chanceText = (chance: number) => chancePct(chance, formatPercent(0));
   const shown = chanceText(fielded.chance);
   const head = wrap('span', { className: 'side strong', 'data-side': names.sideClass(side) });

@@ -263,7 +263,7 @@ function summaryTip(unit: UnitFightRow, names: BattleNames): TipContent {
 
 type HealedKey = 'board.summary.healedOthers' | 'board.summary.wasHealed' | 'board.breakRow.healed';
 
-/** Null when there was no heal at all. */
+/** How much was healed, as a fact of a tip; null when there was no heal at all. */
 export function healedFact(key: HealedKey, total: number, unknown: number): string | null {
   if (unknown === 0) return total === 0 ? null : t(key, { amount: n(total) });
   return total > 0
@@ -280,7 +280,7 @@ export function fateLine({ falls, fellOnTurn, hpEnd, maxHp }: UnitFightRow): str
       : t('board.fate.fellOnTurn', { turn });
   }
   if (falls === 0) return t('board.fate.ended', ended);
-  // It stood up again, or fell before the first turn began.
+  // The turn of the fall is not told: the unit was revived, or fell before the first turn.
   return t(hpEnd > 0 ? 'board.fate.fellRevived' : 'board.fate.fell', { n: falls, ...ended });
 }
 
@@ -314,7 +314,7 @@ function BreakSkillRow({ side, info, total, most, names }: BreakSkillRowProps) {
         </td>
       ) : (
         <>
-          {/* Many a Break Skill is no attack at all. */}
+          {/* A dash and not 0, as many Break Skills are no attacks. */}
           <DamageCell damage={damage} most={most} zero={NOTHING} />
           <Nothing />
           <HealingCell total={healing} unknown={unknownHeals} />

@@ -1,13 +1,13 @@
-// How a hit's damage was made: the server's own figures, put in the words of a chain.
+// How a hit's damage was computed, in words: a chain of terms with the server's own figures.
 import { type BreakdownView, remember, type TargetFold } from '@orvane/shared';
 import { formatFixed, formatInteger, formatList, formatNumber, MINUS } from '../../kit/formatters.ts';
 import { t } from '../../kit/messages.tsx';
 import type { TipContent } from '../../kit/tips.ts';
 
-/** What hitting with the slot that the target last used adds. */
+/** The damage bonus for an attack with the skill slot that the target used last. */
 export const COUNTER_SLOT_BONUS = 0.1;
 
-/** The most that all terms against the damage take together. */
+/** The most that all terms which lower the damage can take away together. */
 const DOWN_CAP = 0.5;
 
 type TermKind =
@@ -21,11 +21,11 @@ type TermKind =
   | 'capped'
   | 'other';
 
-/** One hit as it is worded: hits whose chains are alike share a line. */
+/** The figures of a hit as the text shows them. Hits with the same figures share a line. */
 interface DamageChain {
   base: number;
   scale: number;
-  /** Apart from the amount, since plus and minus are worded by two messages. */
+  /** Kept apart from `added`, as plus and minus have different messages. */
   addedSign: number;
   added: number;
   subtotal: number;
@@ -87,12 +87,12 @@ export function signedPct(rate: number): string {
   return percentText(tenthsOf(rate), true);
 }
 
-/** A figure of the game's own rules: in every language plain decimal text, without the tail that binary fractions leave. */
+/** A figure of the game's rules, the same in every language. Rounded, so that 0.1 + 0.2 is not 0.30000000000000004. */
 function plain(value: number, digits = 12): string {
   return String(Number(value.toPrecision(digits)));
 }
 
-/** A third of 1.42 goes on for ever: more digits would not change the whole number that the scale leads to. */
+/** A scale such as 1.42 / 3 has endless digits. More than these would not change the damage, a whole number. */
 const SCALE_DIGITS = 5;
 
 function chainText(chain: DamageChain): string {
@@ -121,7 +121,7 @@ function chainText(chain: DamageChain): string {
   });
 }
 
-/** Figures of a hit that its chain has no place for. */
+/** The terms of a hit that are not part of the chain, such as true damage. */
 function unseenTerms({ teamCorrection, maxHpCap, trueDamage }: BreakdownView): string[] {
   const terms = [
     teamCorrection !== 0 && t('battle.chain.teamCorrection', { value: plain(teamCorrection) }),
@@ -131,7 +131,7 @@ function unseenTerms({ teamCorrection, maxHpCap, trueDamage }: BreakdownView): s
   return terms.filter((term) => term !== false);
 }
 
-/** Names hits by their places in their order, from 1. */
+/** Names hits by their positions, counted from 1. */
 function hitsLabel(positions: readonly number[]): string {
   const from = positions[0]!;
   const to = positions.at(-1)!;
@@ -147,7 +147,7 @@ interface HitGroup {
   hits: BreakdownView[];
 }
 
-/** Hits that read the same but for their rolls, in the order in which they first come. */
+/** Groups the hits whose text is the same except for their rolls. */
 function groupHits(breakdowns: readonly BreakdownView[]): HitGroup[] {
   const groups = new Map<string, HitGroup>();
   for (const [at, hit] of breakdowns.entries()) {
@@ -188,7 +188,7 @@ export function breakdownLines(breakdowns: readonly BreakdownView[]): string[] {
   });
 }
 
-/** Nothing for a target of whose hits only the damage was sent. */
+/** Empty for a target if the server sent only the damage of its hits. */
 export function breakdownTip({ breakdowns }: Pick<TargetFold, 'breakdowns'>): TipContent {
   if (breakdowns.length === 0) return {};
   const broken = breakdowns.filter(({ identitiesHold }) => !identitiesHold).length;

@@ -1,4 +1,4 @@
-// What a step is in one sentence: plain for labels, and with marked names for the line beside the controls.
+// A step in one sentence: as plain text for labels, and with names marked as game text beside the controls.
 import type { BattleLogStep, MessageKey } from '@orvane/shared';
 import { sideSelect, wireSlotLabel, wireSlotTerm } from '../../kit/labels.ts';
 import { rich, type TextNode, t } from '../../kit/messages.tsx';
@@ -12,11 +12,11 @@ interface NamePart {
   name: string;
   /** Whether the name comes from the game's catalog. */
   game: boolean;
-  /** The game term by which it was looked up. */
+  /** The id of the game term that the name is. */
   term?: string;
 }
 
-/** A sentence before it is worded: its message and what stands in it. */
+/** A sentence that is not worded yet: its message key and its parameters. */
 interface Said {
   key: MessageKey;
   params: Readonly<Record<string, SaidPart>>;
@@ -32,12 +32,12 @@ function unitNamed(unitId: number | null, names: BattleNames): NamePart {
   return { name: names.unitName(unitId), game: catalogNamed(unitId, names) };
 }
 
-/** What kind of reaction a skill was; null for the attack of a unit's own turn, and where the kind was not read. */
+/** The kind of reaction, such as a counterattack. Null for a skill of the unit's own turn, or if unknown. */
 export function reactionOf({ attackType }: StepOf<'skill'>): string | null {
   return attackType === 'NormalAttack' ? null : attackType;
 }
 
-/** The slot and the name of a step's skill, each with what marks it as the game's own word. */
+/** The slot and the name of a step's skill, and for each whether it is game text. */
 export function headlineParts({ skillSlot, skillName, skillId }: StepOf<'skill'>): {
   slot: NamePart;
   name: NamePart;
@@ -54,9 +54,8 @@ export function headlineParts({ skillSlot, skillName, skillId }: StepOf<'skill'>
 }
 
 /**
- * The message of a skill's line and what stands in it; null where the skill stands alone. A reaction names who acts:
- * all else is done by the unit whose turn it is. A `Part` is what a name becomes: an element in the step's own line, and
- * still a name in its caption.
+ * The message for a skill's line and its parameters; null when the line is only the skill's name. `withActor` is for
+ * reactions, where another unit acts than the one whose turn it is. The caller chooses what a name becomes, the `Part`.
  */
 export function skillLine<Part>(
   step: StepOf<'skill'>,
@@ -146,7 +145,7 @@ function holdsForeign({ params }: Said): boolean {
   });
 }
 
-/** Marks each name in another language. All else stays text: the words around a name may go by its sound. */
+/** The sentence with each name in another language marked. It stays text if there is none, for Korean particles. */
 export function captionNode(said: Said): TextNode {
   if (!holdsForeign(said)) return captionText(said);
   const node = (part: Said | NamePart): TextNode =>

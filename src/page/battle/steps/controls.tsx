@@ -1,4 +1,4 @@
-// The way through a fight: one step back or on, the slider, what the step was, and which steps are shown.
+// The controls of a fight: back, forward, a slider, the selected step's caption, and which steps to show.
 import type { ReactNode } from 'react';
 import { Button, Check, Slider } from '../../kit/controls.tsx';
 import { t } from '../../kit/messages.tsx';
@@ -13,14 +13,14 @@ interface StepControlsProps {
   onGo(position: number): void;
   caption: ReactNode;
   chanceOnly: boolean;
-  /** Whether the fight has a step in which chance had a say. */
+  /** Whether chance decided something in any step of the fight. */
   hasChances: boolean;
   onChanceOnly(on: boolean): void;
   showHidden: boolean;
   onShowHidden(on: boolean): void;
 }
 
-/** The buttons keep the focus at either end of the fight, so that the keys go on working. */
+/** The disabled buttons at either end of the fight keep the focus, so that the arrow keys still work. */
 export function StepControls(props: StepControlsProps) {
   const { position, count, onGo, hasChances } = props;
   const chanceTip = {

@@ -9,7 +9,7 @@ import { n } from '../figures.ts';
 import { type BattleNames, buffTone, catalogNamed } from '../names.ts';
 import type { EventGroup } from './events.ts';
 
-/** Events with a message of their own. */
+/** The effect events that have their own message. */
 const EVENT_KINDS = ['ADD', 'DELETE', 'RESIST', 'IMMUNE', 'IMPOSSIBLE', 'EVADE', 'DAMAGE_BREAK'] as const;
 
 const isNamedEvent = (event: string): event is (typeof EVENT_KINDS)[number] =>
@@ -56,7 +56,7 @@ interface BuffNameProps {
   buffId: number;
   names: BattleNames;
   level?: number;
-  /** For an effect that did not come to be. */
+  /** Strikes the name through, for an effect that was resisted or failed otherwise. */
   struck?: boolean;
 }
 

@@ -12,7 +12,7 @@ export interface EventGroup {
   units: { unitId: number; count: number }[];
 }
 
-/** An effect that is over as soon as it is there is told of, even if the game never draws it. */
+/** Whether an effect ended in the same moment. Such effects are listed, even those that the game does not show. */
 function isInstant({ event, life, phase }: BuffEventFold): boolean {
   return event === 'ADD' && life === 0 && phase === 'end';
 }

@@ -2,13 +2,13 @@
 import type { BattleLogStep } from '@orvane/shared';
 
 interface TurnGroup {
-  /** Whose turn opens the group. */
+  /** The unit whose turn it is; null before the first turn and for the result. */
   actorUnitId: number | null;
   /** Never empty. */
   steps: BattleLogStep[];
 }
 
-/** A turn holds all that follows its start; the ranked result stands alone. */
+/** A group has a turn's first step and all steps up to the next turn. The result of a ranked match is its own group. */
 export function groupByTurn(steps: readonly BattleLogStep[]): TurnGroup[] {
   const groups: TurnGroup[] = [];
   for (const step of steps) {
@@ -23,7 +23,7 @@ export function groupByTurn(steps: readonly BattleLogStep[]): TurnGroup[] {
   return groups;
 }
 
-/** The first of the ascending indices at or after this one, else the last; where there are none, the index itself. */
+/** The first of the ascending indices that is not before `index`, else the last one; `index` if there are none. */
 export function nearest(indices: readonly number[], index: number): number {
   return indices.find((each) => each >= index) ?? indices.at(-1) ?? index;
 }

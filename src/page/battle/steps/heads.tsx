@@ -16,7 +16,7 @@ import { breakSkillTip, guardTip, retargetTip, skillTip } from './step-tips.ts';
 
 const took = wrap('span', { className: 'step-line__took' });
 
-/** Everything the targets were dealt, with what was passed on to others. */
+/** All damage to the targets, and the part of it that other units took for them. */
 function totalDamage(targets: readonly TargetFold[]): number {
   return targets.reduce(
     (sum, { damage, shared }) => sum + damage + shared.reduce((passed, { amount }) => passed + amount, 0),
@@ -56,7 +56,7 @@ export function BreakSkillHead({ step, names }: { step: StepOf<'breakSkill'>; na
         {rich('battle.breakSkill.used', { ...sideSelect(names.side(step.side)), skill }, { who })}
         {domain !== null && (
           <span className="dim">
-            {/* The point that parts both never begins a line. */}
+            {/* A no-break space, so that the separating point never starts a line. */}
             {'\u00A0'}
             {rich('battle.breakSkill.domain', {
               domain: (

@@ -8,13 +8,13 @@ import { bp } from '../figures.ts';
 import { type BattleNames, breakSkillName, type StepOf } from '../names.ts';
 import { withRule } from '../rules.ts';
 
-/** Whom the player or the opponent had picked before the skill. */
+/** The target that the player or the opponent had picked for the skill. */
 function pickedText(
   { actorUnitId }: StepOf<'skill'>,
   { relayed, targetUnitId, slot }: DeclaredPick,
   names: BattleNames,
 ): string {
-  // The server relays what the other player picks.
+  // The server only relays the other player's picks.
   const side = names.unit(actorUnitId)?.side ?? (relayed ? 'opponent' : 'self');
   const who = sideSelect(names.side(side));
   const slotTerm = wireSlotTerm(slot);
@@ -99,7 +99,7 @@ export function breakSkillTip(info: BreakSkillInfo | null, skillId: number | nul
   };
 }
 
-/** Nothing for a domain of which the catalog has no more than that there is one. */
+/** Null when the catalog has neither a name nor an id for the domain. */
 function domainFact({ id, name, turns }: NonNullable<BreakSkillInfo['domain']>): string | null {
   if (id === null && name === null) return null;
   const domain = name ?? t('battle.domain.numbered', { id: String(id) });

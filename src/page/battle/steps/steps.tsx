@@ -18,13 +18,13 @@ interface StepBodyProps {
   showHidden: boolean;
 }
 
-/** A turn begins with a step that mostly has nothing to tell. */
+/** Whether a step has nothing to show. This is common for the first step of a turn. */
 export function isEmpty(step: BattleLogStep, names: BattleNames, showHidden: boolean): boolean {
   if (step.kind !== 'turn' || step.targets.length + step.heals.length > 0) return false;
   return visibleEvents(step.buffEvents, names, showHidden).length === 0;
 }
 
-/** Nothing for an empty step, whose row has words of its own. Kept as it is while only the selection moves. */
+/** Draws nothing for an empty step, as its row has words for that. Memoized, as it does not depend on the selection. */
 export const StepBody = memo(function StepBody({ step, names, showHidden }: StepBodyProps) {
   if (isEmpty(step, names, showHidden)) return null;
   switch (step.kind) {
@@ -140,7 +140,7 @@ function Details({ targets, heals, events, names }: DetailsProps) {
 }
 /* biome-ignore-end lint/suspicious/noArrayIndexKey: what a step did never changes */
 
-/** None where nobody knows which side was the player's. */
+/** The colour of the result; undefined when it is unknown which side was the player's. */
 function resultTone({ winner }: StepOf<'result'>, names: BattleNames): string | undefined {
   if (winner === null) return 'mute';
   if (!names.placed) return undefined;

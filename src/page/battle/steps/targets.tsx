@@ -16,7 +16,7 @@ import {
   signedPct,
 } from './breakdown.ts';
 
-/** Where damage went that neither HP nor a barrier took. */
+/** Says why a part of the damage reached neither HP nor a barrier. */
 function preventedFact(amount: number, by: PreventedBy | null): string | false {
   if (amount <= 0) return false;
   const figures = { amount: n(amount) };
@@ -33,7 +33,7 @@ const plainFacts = (facts: readonly (string | false)[]) =>
 
 function targetFacts(target: TargetFold): string {
   const { hits, crits, grazes, immune, roll, absorbed, prevented, preventedBy } = target;
-  // Where all hits came out alike, the roll itself tells how.
+  // If all hits had the same outcome, the roll's own word says so, and no count is needed.
   const isCounted = roll === null || roll === 'mixed';
   return plainFacts([
     t('battle.target.hits', { n: hits }),
@@ -62,7 +62,7 @@ const Defeated = () => (
 export function TargetLine({ target, names }: { target: TargetFold; names: BattleNames }) {
   const { unitId, hpLost, roll, died, shared } = target;
   const tag = roll === 'crit' || roll === 'graze' ? roll : null;
-  // Marks a roll that an effect decided; the tip names the effect.
+  // A star marks an outcome that an effect forced. The tip names the effect.
   const star = forcedOutcome(target) ? '*' : '';
   const chances = tipProps(rollTip(target, names));
   return (
@@ -94,7 +94,7 @@ export function TargetLine({ target, names }: { target: TargetFold; names: Battl
   );
 }
 
-/** Opens how the damage was made. */
+/** A mark whose tip shows how the damage was computed. */
 function BreakdownMark({ target }: { target: TargetFold }) {
   if (target.breakdowns.length === 0) return null;
   const tip = breakdownTip(target);

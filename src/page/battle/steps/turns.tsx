@@ -22,12 +22,12 @@ interface TurnsProps {
   onSelect(index: number): void;
 }
 
-/** So many turns are drawn at once. */
+/** How many further turns are drawn at a time. */
 const PIECE = 20;
 
 /**
- * The first turn comes with the board, and the others piece by piece, so that the page never stands still. Only up to the
- * selected step all are drawn at once, since the page scrolls to it.
+ * Draws the first turn at once and the others piece by piece, so that a long fight does not block the page. The turns
+ * up to the selected step are always drawn, as the page has to scroll there.
  */
 export function Turns({ steps, chanceOnly, selected, names, ...rest }: TurnsProps) {
   const id = useId();
@@ -94,15 +94,15 @@ interface StepRowProps extends Pick<TurnsProps, 'names' | 'showHidden' | 'onSele
   bodyId: string;
 }
 
-/** Drawn again when it is selected or left, and not at every other step of the way. */
+/** Memoized, so that a change of the selected step only draws two rows again. */
 const StepRow = memo(function StepRow({ step, selected, bodyId, names, showHidden, onSelect }: StepRowProps) {
   const { index, kind, chance } = step;
   const press = useRef<HTMLButtonElement>(null);
   const body = useRef<HTMLDivElement>(null);
-  /** What the row's tips explain, for those who hear the page: gathered when the keyboard reaches it. */
+  /** The texts of all tips in the row, for screen readers. They are collected when the row gets the focus. */
   const [tips, setTips] = useState('');
   const empty = isEmpty(step, names, showHidden);
-  // The button lies under the row's own tips and marks: a click on any of them works it too.
+  // The button lies behind the row's content, so the row handles clicks on the content as clicks on the button.
   function click({ currentTarget }: MouseEvent): void {
     if (!currentTarget.contains(document.activeElement)) press.current?.focus({ preventScroll: true });
     onSelect(index);
@@ -140,7 +140,7 @@ const StepRow = memo(function StepRow({ step, selected, bodyId, names, showHidde
           ref={body}
           id={bodyId}
           className="step__body"
-          // Of hundreds of steps, the keyboard stops only at the tips of the selected one.
+          // Only the selected step's tips are reached by Tab. Else there would be hundreds on the way.
           data-tips={selected ? '' : undefined}
         >
           <StepBody step={step} names={names} showHidden={showHidden} />
