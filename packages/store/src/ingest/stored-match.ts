@@ -71,12 +71,12 @@ export function clearForReplace(
       `DELETE FROM history_entries WHERE captured_match_id = ? AND source = '${HISTORY_SOURCE_SESSION}'`,
     )
     .run(matchId);
-  // They are found quickly by their week alone: the match's own, or each of them when its start was not known.
+  // The table has an index by week and none by match. A match whose start is not known has no week: then all rows are read.
+  const isOfWeek = stored.week_of === null ? '?1 IS NULL' : 'week_of = ?1';
   driver
     .prepare(
       `DELETE FROM rotation_observations
-       WHERE week_of IN (SELECT week_of FROM rotation_weeks WHERE ?1 IS NULL OR week_of = ?1)
-         AND match_id = ?2 AND source = '${ROTATION_EVIDENCE_SOURCE}'`,
+       WHERE ${isOfWeek} AND match_id = ?2 AND source = '${ROTATION_EVIDENCE_SOURCE}'`,
     )
     .run(stored.week_of, matchId);
   driver.prepare('DELETE FROM rating_observations WHERE match_id = ? AND ingest_copy = 1').run(matchId);
@@ -103,16 +103,19 @@ function readReplacedParts(driver: SqliteDriver, matchId: bigint, selfTeam: Team
   };
 }
 
-/** The stored slice that a copy without one leaves in place, and the warning that it is not this copy's. */
+/** The stored slice, which a new copy of the match without a slice leaves in place, and what the match then warns of. */
 export function keptSlice(
   stored: StoredMatch,
   incomingStatus: MatchStatus,
 ): { path: string; warning: string | null } | null {
   if (stored.evidence_path === null) return null;
-  const ownWarning = textList(stored.warnings).find((text) => text.startsWith(EVIDENCE_SLICE_INCOMPLETE));
-  const earlier =
-    stored.status === 'complete'
-      ? null
-      : `${EVIDENCE_SLICE_INCOMPLETE}: the slice kept is the stored ${stored.status} observation's; this ${incomingStatus} one's was not written`;
-  return { path: stored.evidence_path, warning: ownWarning ?? earlier };
+  return { path: stored.evidence_path, warning: keptSliceWarning(stored, incomingStatus) };
+}
+
+function keptSliceWarning({ status, warnings }: StoredMatch, incomingStatus: MatchStatus): string | null {
+  const lacksPackets = textList(warnings).find((text) => text.startsWith(EVIDENCE_SLICE_INCOMPLETE));
+  if (lacksPackets !== undefined) return lacksPackets;
+  // The slice of a complete match holds the whole fight, so nothing is missing from it.
+  if (status === 'complete') return null;
+  return `${EVIDENCE_SLICE_INCOMPLETE}: the slice kept is the stored ${status} observation's; this ${incomingStatus} one's was not written`;
 }
