@@ -6,21 +6,17 @@ import { fileURLToPath } from 'node:url';
 import { Store } from '@orvane/store';
 import { expect, test } from 'vitest';
 import { startIntake } from '../../../tools/intake/service.ts';
-import { storeMatches } from './test-uploads.ts';
+import { MATCH_BYTES, storeMatches } from './test-uploads.ts';
 
 const SCRIPT = fileURLToPath(new URL('./test-killed-uploads.ts', import.meta.url));
 const KILLS = Number(process.env.UPLOAD_KILLS ?? 3);
 const MATCHES = Number(process.env.UPLOAD_MATCHES ?? 24);
 const PATIENCE = 60_000 + KILLS * 30_000;
-/** Three for all matches: the intake hears of no more in a minute. */
-const BUNDLE_BYTES = Math.ceil(MATCHES / 3) * 17_000;
+/** All matches fit into three bundles: one run uploads no more. */
+const BUNDLE_BYTES = Math.ceil(MATCHES / 3) * MATCH_BYTES;
 
-/** Runs the script to its end, or kills it some time after it began to upload. Gives what it logged. */
-async function upload(
-  dataDir: string,
-  origin: string,
-  isKilled: boolean,
-): Promise<Record<string, unknown>[]> {
+/** Runs the script to its end, or kills it some time after it began to upload. Gives the last line that it wrote. */
+async function upload(dataDir: string, origin: string, isKilled: boolean): Promise<string | undefined> {
   const child = spawn(process.execPath, [SCRIPT, dataDir, origin], {
     stdio: ['ignore', 'pipe', 'inherit'],
     env: { ...process.env, UPLOAD_BUNDLE_BYTES: `${BUNDLE_BYTES}` },
@@ -31,10 +27,7 @@ async function upload(
     output += chunk;
   });
   await new Promise((resolve) => child.on('close', resolve));
-  return output
-    .split('\n')
-    .filter((line) => line.endsWith('}'))
-    .map((line) => JSON.parse(line));
+  return output.trimEnd().split('\n').at(-1);
 }
 
 test(
@@ -47,12 +40,11 @@ test(
     store.close();
     const intake = await startIntake(join(folder, 'intake'));
 
-    const logged: Record<string, unknown>[] = [];
-    for (let kill = 0; kill < KILLS; kill++) logged.push(...(await upload(dataDir, intake.origin, true)));
-    while (logged.at(-1)?.state !== 'up-to-date') {
-      const run = await upload(dataDir, intake.origin, false);
-      expect(run.at(-1)).toHaveProperty('state', expect.stringMatching(/^(?:idle|up-to-date)$/));
-      logged.push(...run);
+    for (let kill = 0; kill < KILLS; kill++) await upload(dataDir, intake.origin, true);
+    let end: string | undefined;
+    while (end !== '{"state":"up-to-date"}') {
+      end = await upload(dataDir, intake.origin, false);
+      expect(end).toMatch(/^{"state":"(?:idle|up-to-date)"}$/);
     }
     expect(intake.matchIds().sort()).toEqual(matchIds);
 

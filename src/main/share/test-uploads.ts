@@ -8,6 +8,8 @@ import { Uploader, type UploaderOptions } from './uploader.ts';
 
 const START = Date.parse('2026-09-23T18:00:00.000Z');
 const TEN_MINUTES = 600_000;
+/** A little more than one of the matches below takes in a bundle. */
+export const MATCH_BYTES = 17_000;
 
 /** Stores matches that were played one after the other. Their ids carry the time, as the game's ids do. */
 export function storeMatches(store: Store, count: number, after = 0): string[] {

@@ -21,7 +21,7 @@ import { memoryStore } from '../../../packages/store/src/test-matches.ts';
 import { windowsCannot } from '../../../test/this-computer.ts';
 import { type Fault, type Intake, startIntake } from '../../../tools/intake/service.ts';
 import { type UploadHost, uploadUnavailableReason } from './create-upload.ts';
-import { openUploader, storeMatches } from './test-uploads.ts';
+import { MATCH_BYTES, openUploader, storeMatches } from './test-uploads.ts';
 import type { UploaderOptions } from './uploader.ts';
 
 /** Other tests may keep the computer busy. */
@@ -329,7 +329,7 @@ test('sharing that is switched off and on at once stays on, with all that waits'
 test('runs begin by themselves: after the start, after the last match, and for what is left', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   storeMatches(store, 45);
-  const { uploader, stored, reached } = open({ bundleBytes: 5 * 17_000 });
+  const { uploader, stored, reached } = open({ bundleBytes: 5 * MATCH_BYTES });
   uploader.start();
   const isIdle = reached('idle');
   vi.advanceTimersByTime(60_000);
