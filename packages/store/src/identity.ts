@@ -84,7 +84,7 @@ export function migrateOwned<Outcome>(
   const digest = identityKeyDigest(key);
   checkIdentityDigest(driver, digest, database);
   const outcome = migrate();
-  // Another process may have made the database in the meantime.
+  // A program that opened the store without a lock on the data folder may have made the database in the meantime.
   checkIdentityDigest(driver, digest, database);
   if (getSetting({ driver }, IDENTITY_DIGEST_SETTING) === null) {
     setSetting({ driver }, IDENTITY_DIGEST_SETTING, digest);

@@ -4,6 +4,7 @@ import type { DataDiagnostics, DataSource } from '../contracts/data-source.ts';
 import type { Redact } from './redactor.ts';
 
 interface ReportParts {
+  /** Its log lines and drift reasons are redacted already. */
   diagnostics: DataDiagnostics;
   kind: DataSource['kind'];
   /** What only this source and the controllers can tell. */

@@ -61,9 +61,13 @@ export function routeEnd(session: SessionState, att: Attributed): void {
   park(session, { att, matchId: endId });
 }
 
-/** An end that no match takes leaves its notes with the match that owns the lobby, if that does not hold it anyway. */
-export function chargeOwner(session: SessionState, att: Attributed): void {
-  if (!att.windowEnd && session.owner !== null) chargeNotes(session.owner, att.notes);
+/**
+ * Bytes that were lost before an end that no match takes may have been the lobby's. So the match that owns the lobby gets
+ * the warning, also where the end came over the connection of a fight that belongs to no match.
+ */
+export function chargeOwner({ owner }: SessionState, att: Attributed): void {
+  // An end in a match's lobby window brings its warnings along when that match is finalised.
+  if (!att.windowEnd && owner !== null) chargeNotes(owner, att.notes);
 }
 
 // ---- Parked ends: the battle they name has not started yet, as far as the capture shows. ----
