@@ -22,17 +22,17 @@ import {
 
 /** What a desktop shell gives the bridge to work with. */
 export interface BridgePrimitives {
-  /** Sends one request; without a second argument none is sent, not even an undefined one. */
+  /** Sends one request. Called with the channel alone, it sends no argument, not even `undefined`. */
   invoke(channel: string, ...request: [unknown?]): Promise<unknown>;
-  /** Hears one event; the answer ends the subscription. */
+  /** Hears one event; the returned function ends the subscription. */
   listen(event: string, listener: (payload: unknown) => void): () => void;
 }
 
 /** Builds the object that the page knows as `orvane`. */
 export function createBridge({ invoke, listen }: BridgePrimitives) {
   /**
-   * A channel that takes no payload refuses any argument at all, so an absent request sends none. One whose payload may be
-   * left out takes `{}` for the same.
+   * Sends no argument when there is no request: a channel that takes none refuses even `undefined`. Where the request
+   * is optional, the methods below send `{}` instead.
    */
   function ask<C extends Channel>(channel: C, request?: RequestOf<C>): Promise<AnswerOf<C>> {
     return (request === undefined ? invoke(channel) : invoke(channel, request)) as Promise<AnswerOf<C>>;
@@ -110,11 +110,11 @@ export function createBridge({ invoke, listen }: BridgePrimitives) {
       renderError: (request: RenderErrorReport) => ask(COSMO_IPC.renderError, request),
     },
 
-    /** Subscribes to one pushed event; the answer removes exactly this subscription. */
+    /** Subscribes to one pushed event; the returned function removes exactly this subscription. */
     on<E extends EventName>(event: E, handler: (payload: EventContract[E]) => void): () => void {
-      // It would never come, which a script without these types hears at once.
+      // No event of this name would ever come. A script without these types learns so at once.
       if (!IPC_EVENT_NAMES.includes(event)) throw new Error(`orvane.on: unknown event "${String(event)}"`);
-      // A function of its own: two subscriptions may share a handler.
+      // Each subscription gets a function of its own, so that the same handler can subscribe twice.
       return listen(event, (payload) => void handler(payload as EventContract[E]));
     },
   };

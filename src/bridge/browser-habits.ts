@@ -7,7 +7,9 @@ const TEXT_KEYS = new Set(['a', 'c', 'v', 'x', 'y', 'z', 'f', 'g', 'enter', 'bac
 const SHIFTED_TEXT_KEYS = new Set(['g', 'v', 'z']);
 const MOVING_KEYS = /^(arrow|home|end|page|tab)/;
 const FUNCTION_KEY = /^f([1-9]|1[0-2])$/;
-/** Less than one notch of a wheel, whose way shrinks as the page is enlarged. */
+/**
+ * How far the wheel turns for one step of the zoom. One notch is more, also on an enlarged page, where it counts less.
+ */
 const WHEEL_STEP = 30;
 
 /** Keys with Alt that go back in a browser, or open its own menus. */
@@ -22,7 +24,7 @@ const onMac = navigator.platform.startsWith('Mac');
 function commandKey(event: KeyboardEvent): string | null {
   const key = plainName(event);
   const mod = onMac ? event.metaKey : event.ctrlKey;
-  // It writes a sign, though Windows tells of it as Ctrl with Alt.
+  // AltGr writes characters such as "@", although Windows reports it as Ctrl with Alt.
   if (event.getModifierState('AltGraph')) return null;
   if (FUNCTION_KEY.test(key)) {
     const searches = key === 'f3';
@@ -30,17 +32,20 @@ function commandKey(event: KeyboardEvent): string | null {
     const opensTextMenu = event.shiftKey && key === 'f10';
     return searches || closesWindow || opensTextMenu ? null : key;
   }
-  // It opens the browser's task manager.
+  // Shift+Escape opens the browser's task manager.
   if (event.shiftKey && key === 'escape') return 'shift+escape';
   if (event.altKey && !mod) return ALT_KEYS.test(key) && !onMac ? `alt+${key}` : null;
   if (!mod || /^(control|meta|shift|alt)/.test(key)) return null;
   if (!event.shiftKey && !event.altKey && TEXT_KEYS.has(key)) return null;
   if (MOVING_KEYS.test(key) || (event.shiftKey && SHIFTED_TEXT_KEYS.has(key))) return null;
-  // For a sign, Shift may only be what the keyboard needs to write it.
+  // Shift counts only with a letter: some keyboards need it to write a sign such as "/".
   return `mod+${event.shiftKey && /^[a-z]$/.test(key) ? 'shift+' : ''}${key}`;
 }
 
-/** The key without its modifiers; by its place where the keyboard writes no Latin letter, or, as a French one, no 0. */
+/**
+ * The key without its modifiers. Where a keyboard writes no Latin letters, or no 0 without Shift (as French ones), the
+ * key's place on the keyboard decides.
+ */
 function plainName({ key, code, shiftKey }: KeyboardEvent): string {
   if (key === '+' || key === '=') return 'plus';
   if (key === '-' || key === '_') return 'minus';
@@ -50,9 +55,9 @@ function plainName({ key, code, shiftKey }: KeyboardEvent): string {
 }
 
 /**
- * Ends the browser's habits in this document, and tells of the keys and clicks that may be the application's. A wheel that
- * someone may stop makes all scrolling wait for its document: the page's is heard only while Ctrl is down there. The
- * window's own hardly scrolls, and does not hear a Ctrl that is pressed in the page, so its wheel is always heard.
+ * Ends the browser's habits in this document, and reports the keys and clicks that the application may answer to.
+ * Listening to the wheel slows down scrolling, so the page does it only while Ctrl is pressed. The window's own
+ * document always does (`hearsWheel`): it hardly scrolls, and does not hear a Ctrl that is pressed in the page.
  */
 export function leaveBrowserHabits(tell: (event: WindowEvent) => void, hearsWheel = false): void {
   const report = (key: string) => tell({ kind: 'key', key });
@@ -104,7 +109,7 @@ export function leaveBrowserHabits(tell: (event: WindowEvent) => void, hearsWhee
     if (event.isTrusted && takesText(event.target))
       tell({ kind: 'textMenu', x: event.clientX, y: event.clientY });
   });
-  // The browser would keep it in its own files, where it outlasts the player's record.
+  // The browser would keep what was typed in its own files, where it outlasts the player's record.
   addEventListener('focusin', ({ target }) => {
     if (target instanceof Element && target.matches('input, textarea, select'))
       target.setAttribute('autocomplete', 'off');

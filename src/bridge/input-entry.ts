@@ -1,5 +1,5 @@
-// Runs in the page's frame, but in a world of its own: what the page's scripts change in theirs, it never sees. So a key
-// or a click that the main process hears of is one of the player's.
+// Reports the player's keys and clicks in the page's frame. This script runs apart from the page's own scripts, so they
+// can neither change it nor fake a key or a click.
 import { leaveBrowserHabits } from './browser-habits.ts';
 import { keepFocus } from './kept-focus.ts';
 

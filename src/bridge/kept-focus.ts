@@ -1,11 +1,13 @@
-// Gives a field of the page its focus back after the menu or a box had it: a frame forgets it on its own.
+// Gives the focus back to the field of the page that had it before a menu or a box was open: a frame does not do so
+// itself.
 
 export function keepFocus(): void {
   let last: HTMLElement | null = null;
   addEventListener('focusout', ({ target }) => {
     if (target instanceof HTMLElement) last = target;
   });
-  // A press beside every field means that none shall have it; the press that opens a menu is not one.
+  // After a press beside all fields, no field gets the focus back. The press that opens a menu does not count: the
+  // focus is in the menu by then.
   addEventListener('pointerup', () => {
     if (document.hasFocus() && document.activeElement === document.body) last = null;
   });

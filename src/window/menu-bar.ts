@@ -5,7 +5,7 @@ import type { DrawnItem, DrawnMenu } from './window-calls.ts';
 
 interface MenuEvents {
   choose(id: number): void;
-  /** The menu is done with and the focus belongs to the page again. */
+  /** The menu is closed: the focus belongs to the page again. */
   leave(): void;
 }
 
@@ -55,7 +55,8 @@ export function createMenuBar(bar: HTMLElement, events: MenuEvents) {
     head.addEventListener('pointerenter', () => {
       if (openHead() && openHead() !== head) head.click();
     });
-    // By keyboard, and for a reader of the screen; a pointer has opened it before.
+    // A click with `detail` 0 comes from the keyboard or a screen reader. A pointer has opened the menu before, on
+    // `pointerdown`.
     head.addEventListener('click', (event) => {
       if (event.detail > 0) return;
       open(head, menu.items);
@@ -67,7 +68,7 @@ export function createMenuBar(bar: HTMLElement, events: MenuEvents) {
 
   function moveHead(step: number): void {
     const wasOpen = openHead();
-    // The focus is on one of its entries, and goes on from the head above them.
+    // The focus may be on an entry of the open menu. The next menu is counted from the head above that entry.
     wasOpen?.focus();
     close();
     moveFocus(heads(), step);

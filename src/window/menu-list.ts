@@ -1,7 +1,7 @@
 // The entries of an open menu, by mouse and by keyboard.
 import type { DrawnItem } from './window-calls.ts';
 
-/** A menu that stands nowhere yet. */
+/** Draws a menu. The caller puts it into the document. */
 export function drawMenuList(
   label: string,
   entries: readonly DrawnItem[],
@@ -35,7 +35,7 @@ export function menuItems(place: HTMLElement): HTMLButtonElement[] {
   return [...place.querySelectorAll<HTMLButtonElement>('.item')];
 }
 
-/** Moves the focus on in a list, round its ends. */
+/** Moves the focus on in a list. After the last entry comes the first one. */
 export function moveFocus(list: readonly HTMLButtonElement[], step: number): void {
   const at = list.indexOf(document.activeElement as HTMLButtonElement);
   // From outside the list, a step back leads to its end.
@@ -54,7 +54,7 @@ export function menuCover(onPress: () => void): HTMLElement {
   return cover;
 }
 
-/** Calls what belongs to a pressed key, if anything does, and keeps the key from everyone else. */
+/** Calls the action of a pressed key, if it has one here, and keeps the key from all other listeners. */
 export function onKeys(place: HTMLElement, actions: Readonly<Record<string, () => void>>): void {
   place.addEventListener('keydown', (event) => {
     if (!Object.hasOwn(actions, event.key)) return;

@@ -69,12 +69,16 @@ export function ask(question: Question): Promise<number> {
     box.addEventListener('close', () => resolve(question.cancel));
     box.showModal();
     box.tabIndex = -1;
-    // Where no answer is suggested, none is given by a key that was meant for the page.
+    // Without a suggested button, the box itself gets the focus: a key that was meant for the page then chooses
+    // nothing.
     (buttons[question.default] ?? box).focus();
   });
 }
 
-/** The browser's own dialog for a file. It has no words of ours, so the box behind it says what the file is for. */
+/**
+ * Opens the browser's own dialog for a file. We cannot put words into it, so the box behind it says what the file is
+ * for.
+ */
 export function chooseFile(title: string, kind: string, extensions: readonly string[]): Promise<File | null> {
   const box = openBox(title);
   const offered = document.createElement('h2');

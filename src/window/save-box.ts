@@ -10,7 +10,7 @@ let box: HTMLDialogElement | null = null;
 
 /** Shows one folder and resolves with what the player does in it. */
 export async function chooseSave(step: SaveStep): Promise<SaveChoice> {
-  // The player dismissed the box while this folder was looked into.
+  // The player dismissed the box while this folder was being read.
   if (box?.open === false) return null;
   box ??= openBox(step.title);
   const open = box;
@@ -26,7 +26,7 @@ export async function chooseSave(step: SaveStep): Promise<SaveChoice> {
     label.append(step.words.name, name);
     const save = () => {
       if (!name.reportValidity()) return;
-      // What is typed from here on belongs to the next look into a folder.
+      // What is typed from here on would be lost: the next folder draws the field anew.
       name.inert = true;
       resolve({ name: name.value });
     };

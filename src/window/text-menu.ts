@@ -30,7 +30,7 @@ export function openTextMenu(
     Tab: close,
   });
   menu.classList.add('free');
-  // Nothing outside an open box can be used, so the menu of its fields stands inside it.
+  // While a box is open, nothing outside it can be used. The menu for a field in the box must stand inside it, too.
   (document.querySelector('dialog[open]') ?? document.body).append(cover, menu);
   menu.style.left = `${Math.max(0, Math.min(at.x, innerWidth - menu.offsetWidth))}px`;
   menu.style.top = `${Math.max(0, Math.min(at.y, innerHeight - menu.offsetHeight))}px`;

@@ -1,6 +1,6 @@
 // What the main process asks of the window's own document, and the plain data that goes with it.
 
-/** Words of a known language: the same characters look different in each. */
+/** Words with their language: Chinese and Japanese share characters, but draw them differently. */
 export interface MarkedWords {
   lang: string;
   text: string;
@@ -21,7 +21,7 @@ export interface Question {
   cancel: number;
 }
 
-/** One look into a folder, from which the player goes on. */
+/** One folder as the box for saving shows it. */
 export interface SaveStep {
   title: string;
   folder: string;
@@ -36,7 +36,10 @@ export interface SaveStep {
   words: { name: string; save: string; cancel: string };
 }
 
-/** A name to save under; or another folder to look into, relative to the last, and the name to keep; null to cancel. */
+/**
+ * The name to save under. With `folder`, which is relative to the folder shown, the player looks into that folder
+ * first. Null when they cancel.
+ */
 export type SaveChoice = { folder?: string; name: string } | null;
 
 /** An entry of a menu as the window draws it. */
@@ -52,11 +55,11 @@ export interface Place {
   y: number;
   width: number;
   height: number;
-  /** How many pixels of the window one of the page's own takes. */
+  /** How many pixels of the window one pixel of the page takes. */
   zoom: number;
 }
 
-/** A point in the window's document, or in the page with its own measure. */
+/** A point in the window's document or, with `inPage`, in the page, whose pixels may be larger. */
 export interface PressedAt {
   x: number;
   y: number;

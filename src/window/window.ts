@@ -73,8 +73,9 @@ Object.assign(globalThis, { windowCalls });
 document.title = start.title;
 leaveBrowserHabits(tell, true);
 if (start.page) {
-  // No new windows, no way out of the frame, no downloads and no boxes of the browser's own. Forms are allowed, as the page's
-  // scripts would not hear of one that is sent; the page's own policy keeps it from going anywhere.
+  // What is not named here is forbidden: new windows, leaving the frame, downloads, the browser's own boxes. Forms are
+  // allowed because the page's scripts hear of a submit only then. The page's content policy keeps forms from being
+  // sent.
   frame.sandbox.add('allow-scripts', 'allow-same-origin', 'allow-forms');
   frame.src = start.page;
   frame.title = start.title;

@@ -41,7 +41,8 @@ export class BuildReports {
 
   async #read(): Promise<BuildReading> {
     const { store } = this.#context;
-    // The thread would fail without words for the player, or read what lies there instead.
+    // Fails in words for the player when the database has been moved away. The thread would fail without any, or read
+    // another file that lies in its place.
     store.driver.refuseWhenGone();
     const { thread, answer } = startReader({
       databasePath: store.databasePath,
@@ -54,8 +55,8 @@ export class BuildReports {
 }
 
 /**
- * Without a gear table, the pieces' recorded sets have to do, with the sizes that the catalog knows. The view tells of
- * single sets only, so the stat catalog has to list them.
+ * Without a gear table, each piece belongs to the set that was recorded with it, and the catalog tells how many pieces
+ * complete a set. The stat catalog lists the sets, as the view can only be asked for one at a time.
  */
 function setCatalogOf(gearTable: unknown, view: CatalogView): SetCatalog {
   const context = equipSetContext(gearTable);

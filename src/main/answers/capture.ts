@@ -24,7 +24,7 @@ export async function captureInterfaces(
   return adapters.map((adapter) => ({
     id: adapter.name,
     name: shownName(adapter, platform),
-    // On Windows it is the name already.
+    // On Windows, the description is already shown as the name.
     description: platform === 'win32' ? null : adapter.description,
     isDefaultRoute: adapter === defaultRoute,
     suggested: adapter === suggested,
@@ -43,10 +43,11 @@ export async function capturePreflight(factory: CaptureFactory): Promise<Capture
     ok,
     checks: checks.map(({ id, ok, detail, message, advice }) => ({
       id,
-      // The page words the id itself. This is for whoever reads the answer as it is.
+      // The page has its own words for each id. The label is for people who read the raw answer.
       label: english(`capture.preflight.${id}`),
       ok,
-      // A message without an advice says that capture is off, which is more than the detail tells.
+      // A check has a message without an advice when capture is off in this run. The message says so, the detail does
+      // not.
       detail: advice === null ? (message ?? detail) : detail,
       advice: advice && adviceCoded(advice),
     })),

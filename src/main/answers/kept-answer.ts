@@ -7,13 +7,13 @@ export class KeptAnswer<Answer> {
   #last: { version: string; answer: Answer } | null = null;
   readonly #inTurn = oneAfterAnother();
 
-  /** `version` names the state of what the answer is made from. */
+  /** `version` gives another text whenever the answer has to be made anew. */
   constructor(version: () => string, work: () => Promise<Answer>) {
     this.#version = version;
     this.#work = work;
   }
 
-  /** Requests that waited while an answer was made find it here, if it is still right. */
+  /** Requests that come while an answer is being made wait, and get the same one if it is still right. */
   get(): Promise<Answer> {
     return this.#inTurn(async () => {
       const version = this.#version();

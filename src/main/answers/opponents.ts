@@ -34,13 +34,14 @@ export function getOpponent(context: RecordContext, pseudonym: string): Opponent
   const { store, view } = context;
   const found = store.opponentHistory(pseudonym);
   if (found === null || found.matches.length === 0) return null;
-  // One by one: together they would have all ratings read that lie between them, which can be those of years.
+  // One match at a time. For all together, every rating between the first and the last match would be read: perhaps
+  // years.
   const history = found.matches.flatMap((match) => matchRows(context, [match]));
   const facts = {
     ...found,
-    // That of the newest match, else the latest one known, as in the list.
+    // The level in the newest match, else the latest one known, as in the list of opponents.
     starLinkLevel: history[0]!.opponent.starLinkLevel ?? found.level,
-    // The store says '' when no match has a time, so that its texts sort.
+    // The store gives '' when no match has a time.
     firstSeen: found.firstSeen || null,
     lastSeen: found.lastSeen || null,
   };
@@ -87,7 +88,7 @@ export function opponentSummary(
   };
 }
 
-/** The same from what the database has summed up: for a list, all matches would take long to read. */
+/** The same summary from sums that the database makes. For the whole list, reading every match would take too long. */
 function summaryOf(record: OpponentRecord, view: CatalogView, note: OpponentNote | null): OpponentSummary {
   const { newest, firstSeen, lastSeen, level, fielded, ...rest } = record;
   return {

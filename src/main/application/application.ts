@@ -32,8 +32,8 @@ import type { Services } from './services.ts';
 
 const WINDOW_SIZE = { width: 1280, height: 800 };
 /**
- * The folder of the data directory that the browser's files go by. They lie in it for a hidden window alone: those of a
- * player's window are in the user's caches, under this path's hash.
+ * The folder that the browser's files are named after. For a hidden window they lie in this folder; for a player's
+ * window they lie in the user's caches, under a hash of this path.
  */
 const BROWSER_PROFILE = 'window';
 const MAX_CONSOLE_LINE = 2_000;
@@ -80,7 +80,7 @@ export class Application {
   readonly #end = Promise.withResolvers<End>();
   #isEnding = false;
   #isSessionOver = false;
-  /** Settles when the system asks for the end: nobody reads a message then. */
+  /** Settles when the system asks the application to end: nobody is there to read a message then. */
   readonly #leftAlone = Promise.withResolvers<'left alone'>();
   readonly #lastMatches: LastMatches;
 
@@ -97,8 +97,8 @@ export class Application {
   }
 
   /**
-   * For when everything is closed and the data directory is free: the installer may start the next version. One that the
-   * system ends on its way, as it shuts down, could leave none.
+   * To be called once everything is closed and the data directory is free: the installer may start the next version.
+   * While the computer shuts down nothing is installed, as an installer that is cut off could leave no version at all.
    */
   installUpdate(): void {
     if (!this.#isSessionOver) this.#services?.installUpdate();
@@ -112,7 +112,7 @@ export class Application {
     messages.setReporter(({ message }) => this.#log('warn', 'i18n.failed', { error: message }));
     let isTold = false;
     try {
-      // A window that fails to open once the application ends is no failure to start.
+      // Once the application is ending, a window that fails to open is no failure to start.
       await Promise.race([this.#open(), this.#end.promise]);
     } catch (error) {
       const { startupFailureText } = await import('./start-failures.ts');
@@ -144,25 +144,28 @@ export class Application {
     }
     this.#finish({ code: 0, failure: null });
     this.#leftAlone.resolve('left alone');
-    // Else a message in it, which nobody reads now, would be waited for.
+    // A message may be open in the window. Nobody is there to answer it, so the window must not wait for an answer.
     void this.#window?.close();
   }
 
-  /** For what nobody caught: all is closed in good order, so that what a capture holds is stored, and then it is told. */
+  /**
+   * Ends the application after an error that nothing caught. It still closes in good order, so that the matches of a
+   * running capture are stored.
+   */
   #endForFault(fault: unknown): void {
     this.#log('error', 'app.fatal', { reason: (fault instanceof Error && fault.stack) || String(fault) });
     this.#finish({ code: 1, failure: `${FAULT} (${fault})` });
   }
 
   #endForWindow(end: WindowEnd): void {
-    // Windows may tell only the browser that the session ends, and leaves this process little time.
+    // When the user's session ends, Windows may tell only the browser, and leaves this process little time.
     if (process.platform === 'win32') this.#services?.flush();
     if (end === 'failed') this.#fail(WINDOW_LOST);
     else this.#finish({ code: 0, failure: null });
   }
 
   #fail(failure: CodedMessage | string): void {
-    // Without a log file, the terminal gets the reason from whoever hears of this end.
+    // When the start fails early, there is no log file yet. The terminal is told in any case.
     this.#services?.log('error', 'app.fatal', { reason: textOf(failure) });
     this.#finish({ code: 1, failure });
   }
@@ -170,8 +173,8 @@ export class Application {
   // ---- What is left to do then. ----
 
   /**
-   * Tells why the start failed. The window is on its way by then, and a box would take another browser. False when there is
-   * no window for the player to see.
+   * Shows in the window why the start failed. The window is opening already, and a separate box would need a second
+   * browser. False when there is no window for the player to see.
    */
   async #tellInWindow(reason: CodedMessage | string): Promise<boolean> {
     if (this.#hidden !== null) return false;
@@ -251,7 +254,7 @@ export class Application {
   }
 
   #logConsole({ message, source, line }: ConsoleLine): void {
-    if (this.#isEnding) return; // What the page asks for is closed already.
+    if (this.#isEnding) return; // The page's requests fail by now, and it complains of that.
     const cut = message.slice(0, MAX_CONSOLE_LINE);
     this.#log('error', 'renderer.console-error', { message: cut, source, line });
     this.#hidden?.consoleError(cut);
@@ -268,7 +271,7 @@ export class Application {
   }
 }
 
-/** Before there is a log file, and with sample data. */
+/** Used before there is a log file, and with sample data, which has none. */
 const logToTerminal: Log = (level, event, fields = {}) => {
   console.error(renderEntry({ ts: new Date().toISOString(), level, event, fields: cleanFields(fields) }));
 };

@@ -1,4 +1,5 @@
-// Lets a player make room, once the window has gone, for matches and attempts that would end with the application.
+// Once the window has closed, asks the player to make room on the disk for matches and boss attempts that would
+// otherwise be lost.
 import { activeLocale } from '@orvane/shared';
 import type { Unsaved } from '../contracts/unsaved.ts';
 import type { Shell } from '../shell/shell.ts';
@@ -6,7 +7,7 @@ import { unsavedQuestion } from '../words/words.ts';
 
 export class LastMatches {
   readonly #shell: Shell;
-  /** Settles when the system asks for the end: nobody answers a question then. */
+  /** Settles when the system asks the application to end: nobody is there to answer a question then. */
   readonly #leftAlone: Promise<'left alone'>;
   #question = new AbortController();
 
@@ -16,7 +17,7 @@ export class LastMatches {
     void leftAlone.then(() => this.askAnew());
   }
 
-  /** A question that stands comes to no front by itself, but a new one does. */
+  /** An open question cannot be brought to the front, so it is closed and asked again. */
   askAnew(): void {
     this.#question.abort();
   }

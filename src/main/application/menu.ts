@@ -1,5 +1,5 @@
-// The whole application menu in the interface language. On macOS it lists also what only a menu bar of the system can do,
-// such as Services and Speech, for a shell that has one: the browser's window draws its menu itself, without those.
+// The application menu in the interface language. On macOS it also lists entries that only the system's own menu bar
+// can show, such as Services. Today's window draws its menu itself, and leaves them out.
 import { APP_NAME, type MessageKey } from '@orvane/shared';
 import type { Menu, MenuItem, MenuRole, SystemItem } from '../shell/shell.ts';
 import { t } from '../words/words.ts';

@@ -38,7 +38,7 @@ export interface OpenedData {
   share: ShareContext<Store> | null;
   /** Stores at once what a capture holds. */
   flush(): void;
-  /** Stores it in its time, and answers what could not be. */
+  /** Ends the capture, stores what is still in memory, and answers what could not be stored. */
   storeLast(): Promise<Unsaved[]>;
   closing: Closing;
 }
@@ -57,7 +57,8 @@ interface DataLaunch {
 export function openData(options: DataLaunch): OpenedData {
   const catalog = catalogFoldersOf(options.gameData);
   const folders = catalogDataPresent(catalog) ? catalog : null;
-  // The player's record tries all the same: its log then tells what is wrong with the names.
+  // Sample data goes without a catalog that is missing. The player's record tries to read it, so that its log tells
+  // what is wrong.
   const data = options.launch.fixture ? openSampleData(options, folders) : openRecord(options, catalog);
   return { ...data, icons: servePictures(folders) };
 }

@@ -14,7 +14,7 @@ const RETRY_MS = 5_000;
 
 interface AttemptsLaunch {
   dataDir: string;
-  /** The one of the ranked record. */
+  /** The same key as the ranked record's. */
   identityKey: Uint8Array;
   schemas: SchemaSet;
   /** Whether the traffic no longer fits the protocol. */
@@ -26,7 +26,7 @@ interface AttemptsLaunch {
 export interface PlayerAttempts {
   cosmo: CosmoSource;
   log: LocalOnlyLog;
-  /** Prunes, and brings old attempts up to date, once the capture's own state is known. */
+  /** Deletes old frames and brings old attempts up to date. To be called once `drift` can be answered. */
   begin(): void;
   close(): void;
 }

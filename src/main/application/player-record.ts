@@ -59,8 +59,8 @@ export function openPlayerRecord({
   const capture = captureAllowed
     ? afterLeftover(join(logsDir, DUMPCAP_PID_FILE), log)
     : createOfflineCaptureFactory();
-  // Both need the attempts to be open already, and are asked by them later. Until the pipeline can tell of drift, no frame
-  // of an attempt is dropped.
+  // The attempts are opened first, but later ask the pipeline and the data source. Until the pipeline is there, drift
+  // is assumed, so that no frame of an attempt is deleted.
   let pipeline: Pipeline | null = null;
   let source: StoreDataSource | null = null;
   const attempts = openPlayerAttempts({
@@ -126,7 +126,7 @@ export function openPlayerRecord({
   return { source, attempts, store, pipeline, share, closing };
 }
 
-/** Ends what a killed application left capturing. Only the first capture has to wait for that. */
+/** Ends a capture program that a killed application left running. Only the first capture has to wait for that. */
 function afterLeftover(pidFile: string, log: Log): CaptureFactory {
   const checked = endLeftoverDumpcap(pidFile).then((leftover) => {
     if (leftover === null) return;
@@ -148,7 +148,7 @@ function logOpening({ foreignLog, preMigrationCopy, migrations }: Store, log: Lo
   log('info', 'store.pre-migration-copy', { file: basename(preMigrationCopy), applied, current });
 }
 
-/** The first of all repairs: the others read what it fills in. */
+/** Comes before all other repairs, as they read what this one fills in. */
 function repairGear(store: Store, table: EquipmentTable, log: Log): void {
   try {
     log('info', 'equipment.repair', { ...store.repairEquipmentLookups(table) });

@@ -6,13 +6,13 @@ export const QUIT_DEADLINE_MS = 5_000;
 
 /** What is open, by name, with how it is closed. */
 export interface Closing {
-  /** What may take its time, all at once. */
+  /** Closed first, all at once: each may take its time. */
   together: Record<string, () => unknown>;
-  /** What the others still used, one after another. */
+  /** Closed afterwards, one after another: the steps above still use these. */
   inTurn: Record<string, () => unknown>;
 }
 
-/** True when everything was closed in time. A step that fails keeps no other from its turn. */
+/** True when everything was closed in time. When one step fails, the others are still closed. */
 export async function closeAll(closing: Closing, log: Log, deadlineMs = QUIT_DEADLINE_MS): Promise<boolean> {
   const late = Promise.withResolvers<boolean>();
   const timer = setTimeout(() => late.resolve(false), deadlineMs);
@@ -34,11 +34,14 @@ async function close({ together, inTurn }: Closing, log: Log): Promise<true> {
   return true;
 }
 
-/** What the system does for Node on threads that the end of a process waits for. */
+/** Node's work with files and host names, which runs on threads. The end of a process waits for them. */
 const ON_THREADS = /^(FSReq|GetAddrInfo)/;
 const THREADS_MS = 500;
 
-/** Ends this process when all is closed: by force, without its code, while the system waits for a network that is gone. */
+/**
+ * Ends this process once everything is closed. If a thread still waits for a network that is gone, the process is
+ * killed, and its exit code is lost.
+ */
 export async function endProcess(code: number): Promise<void> {
   const isWaiting = () => process.getActiveResourcesInfo().some((name) => ON_THREADS.test(name));
   const start = performance.now();

@@ -41,14 +41,14 @@ interface ServicesHost {
   runtime: RuntimeFacts;
   window: Promise<AppWindow>;
   push: AppWindow['push'];
-  /** Before the page hears of a new language, the menu has it. */
+  /** Called before the page hears of a new language, so that the menu changes first. */
   onLocale(state: LocaleState): void;
-  /** The page shows its first list. */
+  /** Called when the page shows its first list. */
   onReady(): void;
   isEnding(): boolean;
   /** Ends the application as the player does. */
   quit(): void;
-  /** For what has no log file. */
+  /** Used with sample data, which has no log file. */
   log: Log;
   release: ReleaseSource;
 }
@@ -84,7 +84,7 @@ export function openServices(host: ServicesHost): Services {
       quit: host.quit,
       log: data.log,
     }),
-    // Nobody would use what a run without a player downloads for the next start.
+    // A hidden run downloads nothing for the next start, as no player would use it.
     packs: launch.hidden
       ? unavailablePacks(gameData.inUse)
       : createPackController({ dataDir, gameData, version, release, log: data.log }),
@@ -129,7 +129,7 @@ function createRequestAnswer(host: ServicesHost, parts: Parts): AnswerRequest {
   const saveSettings = createSettingsSaver({ source, upload, questions });
   let isReady = false;
   const onReady = () => {
-    if (isReady) return; // A page that was loaded anew is no new start.
+    if (isReady) return; // The page was only loaded again.
     isReady = true;
     host.onReady();
     upload.start();

@@ -1,5 +1,5 @@
-// Why the application cannot start on its data directory, in words that say what to do. It brings the store's code along,
-// so it is loaded only when it is needed, or when the browser is on its way.
+// Why the application cannot start on its data directory, in words that say what to do. Importing this file loads the
+// store's code, so what runs before the window is opening imports it only after a failure.
 import { existsSync } from 'node:fs';
 import { errorMessage } from '@orvane/base';
 import { type CodedMessage, coded } from '@orvane/shared';
@@ -12,7 +12,7 @@ class DamagedInstallError extends Error {
   override readonly name = 'DamagedInstallError';
 }
 
-/** Reads something that the application brings along. */
+/** Reads one of the application's own files. A failure then means that the installation is damaged. */
 export function ownFile<T>(read: () => T): T {
   try {
     return read();
@@ -30,14 +30,14 @@ export function startupFailureText(cause: unknown, dataDir: string): CodedMessag
   });
 }
 
-/** What a folder that is not there, and could not be made, lacks. */
+/** Why a missing folder could not be made: its drive, or a folder above it, is not there. */
 function missingFolder(folder: string): CodedMessage | null {
   const nearest = nearestFolder(folder);
   if (!existsSync(nearest)) return coded('dialog.startup.noDrive', { drive: nearest });
   return nearest === folder ? null : coded('dialog.startup.noFolder', { nearest });
 }
 
-/** Why a data directory cannot be kept to one process. */
+/** Why this process cannot lock the data directory. */
 export function lockFailureText(cause: unknown, dataDir: string): CodedMessage {
   const trouble = writeTrouble(cause);
   // A full disk is also why a folder is missing: it could not be made.

@@ -21,7 +21,7 @@ import { QUIT_DEADLINE_MS } from './quit.ts';
 import { launchRefusal } from './refusal.ts';
 
 const CLAIM_AGAIN_MS = 100;
-/** Sample data has a data directory of its own there, so that it can be seen while the player's record is open. */
+/** Sample data runs in this folder of the data directory, so that it can be seen while the player's record is open. */
 const SAMPLE_FOLDER = 'sample';
 
 interface Launch {
@@ -50,7 +50,7 @@ export async function start({
     await tell(shell, launch, refusal);
     return 2;
   }
-  // The player's own record is no place for a trial, though pictures may be taken of it.
+  // A smoke run must not touch the player's own record. A screenshot run may: it only takes pictures.
   const forTrial =
     launch.smoke && launch.dataDir === null ? mkdtempSync(join(tmpdir(), 'orvane-smoke-')) : null;
   const record = resolve(launch.dataDir ?? forTrial ?? join(shell.applicationData(), APP_NAME));
@@ -74,7 +74,7 @@ async function run(options: ApplicationOptions): Promise<number> {
   if (claim.state === 'second') {
     console.error(`${APP_NAME} is open on ${dataDir} already.`);
     if (launch.hidden) return 1;
-    // Sample data differs with the options: an open window of it may show other than this launch asks for.
+    // An open window with sample data is left alone: this launch may have asked for other sample data than it shows.
     if (!launch.fixture) claim.summon();
     return 0;
   }
@@ -85,7 +85,10 @@ async function run(options: ApplicationOptions): Promise<number> {
   return code;
 }
 
-/** A player who closes the window and opens it again at once gets it when the last match is stored. */
+/**
+ * An application that was just closed may still be storing its last match. Waits for that, so that a player can close
+ * the window and open it again at once.
+ */
 async function claimWhenLeft(claimInstance: () => InstanceClaim): Promise<InstanceClaim> {
   const givesUpAt = performance.now() + QUIT_DEADLINE_MS + CLAIM_AGAIN_MS;
   for (;;) {

@@ -12,10 +12,10 @@ import type {
 import type { CatalogView } from '../catalog/view-types.ts';
 import { bySide, type SideOf } from './sides.ts';
 
-/** The state of a dead unit. Should the game ever name it otherwise, 0 HP still tell. */
+/** The state of a dead unit. Should the game rename it, a unit with 0 HP still counts as dead. */
 const DEAD = 'NUPS_DIE';
 
-/** Moves from board to board. A board never changes. */
+/** Follows the board from one action to the next. Each board is a new object; none is changed afterwards. */
 export class BoardTracker {
   board: Board;
   /** The units that only boards show, with their sides, in the order in which they were first seen. */
@@ -43,7 +43,7 @@ export class BoardTracker {
     });
   }
 
-  /** A unit's death that no snapshot shows. The team's HP stay as they were last told. */
+  /** Marks a unit as dead whose death no snapshot shows. The team's HP stay as they were last told. */
   fall(unitId: number): Board {
     return this.#show((side) => {
       const team = this.board[side];
@@ -87,7 +87,9 @@ function firstBoard(units: readonly BattleUnit[]): TeamBoard {
   };
 }
 
-/** A unit that the snapshot no longer lists has fallen. Where a team's HP as a whole are not told, they are 0 of 1. */
+/**
+ * A unit that the snapshot no longer lists has fallen. The game writes team HP of "0 of 1" when it does not tell them.
+ */
 function teamBoard(snapshot: TeamSnapshot | undefined, previous: TeamBoard, view: CatalogView): TeamBoard {
   if (snapshot === undefined) return previous;
   const { teamHp, teamMaxHp, novaForce, breakSkill } = snapshot;
@@ -128,7 +130,7 @@ function unitBoard(state: UnitState): UnitBoard {
   };
 }
 
-/** Without the absolute resistance, which is the same for all SR and SSR Champions. */
+/** Leaves out the absolute resistance, which is the same for all SR and SSR Champions. */
 function shownChances({ absoluteResist: _, ...shown }: NonNullable<UnitState['chances']>): BoardChances {
   return shown;
 }
@@ -159,7 +161,7 @@ function breakSkillBoard(block: BreakSkillBlock, view: CatalogView): BreakSkillB
   return { unitId, skillId, points, cooldown, uses, domain };
 }
 
-/** A domain bears the id of the Break Skill that opens it; one that does not has no name here. */
+/** A domain has the same id as the Break Skill that opens it. A domain with any other id has no name here. */
 function domainName(domainId: number, view: CatalogView): string | null {
   const domain = view.breakSkill(domainId)?.domain;
   return domain?.id === domainId ? domain.name : null;

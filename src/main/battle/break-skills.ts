@@ -51,7 +51,7 @@ export function breakSkillInfo(
   };
 }
 
-/** The log's list comes from the boards where the fight's start does not tell. */
+/** Where the fight's start does not name the Break Skills, `log.breakSkills` has them from the boards. */
 export function sideBreakSkill(
   log: BattleLogRecord,
   side: SideName,
@@ -62,7 +62,7 @@ export function sideBreakSkill(
   return fielded ? breakSkillInfo(fielded.skillId, fielded.unitId, fielded.level, view) : null;
 }
 
-/** Whether a side of which no Break Skill is known had none, or the fight does not tell. */
+/** Why no Break Skill is known for a side: it had none, or the fight does not tell. */
 export function unknownBreakSkill(
   log: BattleLogRecord,
   side: SideName,

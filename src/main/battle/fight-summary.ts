@@ -33,7 +33,7 @@ export function summarizeFight(
 ): FightSummaryView {
   const totals = summarizeBattle(log, { buffPositive });
   const rolls = critRollsByUnit(log);
-  // What no team is known for counts for neither side.
+  // A Break Skill whose team is unknown counts for neither side.
   const breakSkills = bySide((side) =>
     addBreakSkills(totals.breakSkills.filter(({ team }) => team !== null && sideOf(team) === side)),
   );
@@ -48,7 +48,7 @@ export function summarizeFight(
     ...sides,
     breakSkills,
     luck: bySide((side) => luckSide(luck.teams.find(({ team }) => sideOf(team) === side)!, stepOf)),
-    // Only boss fights have any.
+    // Only boss fights have added damage.
     addedDamage: (totals.addedDamage ?? []).map(({ team, buffId, damage, effective, overkill, hits }) => {
       return { side: team && sideOf(team), buffId, damage, effective, overkill, hits };
     }),
@@ -77,7 +77,10 @@ function total<Key extends string>(rows: readonly Readonly<Record<Key, number>>[
   return rows.reduce((sum, row) => sum + row[key], 0);
 }
 
-/** Null for a side that had no Break Skill. One whose skill was not told shows by what it did. */
+/**
+ * Null for a side that had no Break Skill. Where the game did not name the skill, its uses, damage or healing show that
+ * there was one.
+ */
 function addBreakSkills(all: readonly BreakSkillTotals[]): SideBreakSkillTotals | null {
   const used = all.filter(
     ({ skillId, uses, damage, healing, unknownHeals }) =>

@@ -10,7 +10,7 @@ import type {
   TargetFold,
 } from '@orvane/shared';
 
-/** What a skill's hits were rolled with. */
+/** What is needed to judge how a skill's hits were rolled. */
 export interface RollContext {
   attackerUnitId: number;
   /** The units as they stood before the action. */
@@ -36,7 +36,7 @@ const FORCING = [
 
 // ---- Hits. ----
 
-/** Without a roll context nothing is judged: such hits were not rolled. */
+/** Without a roll context, the hits were not rolled, so no roll is shown for them. */
 export function foldHits(hits: readonly HitRecord[], rolled: RollContext | null = null): TargetFold[] {
   const byAttacker = rolled ? forcedRolls('attacker', rolled.attackerUnitId, rolled) : [];
   return [...Map.groupBy(hits, (hit) => hit.targetUnitId)].map(([unitId, taken]) => {
@@ -74,7 +74,7 @@ function foldSplits(splits: readonly DamageSplit[]): DamageSplit {
   };
 }
 
-/** The last cause named, unless one is unknown. */
+/** The last cause that is named, or "unknown" when any of them is. */
 function preventionOf(splits: readonly DamageSplit[]): PreventedBy | null {
   const causes = splits.map((split) => split.preventedBy).filter((cause) => cause !== null);
   return causes.includes('unknown') ? 'unknown' : (causes.at(-1) ?? null);
@@ -100,7 +100,7 @@ export function rollOf(outcomes: readonly Label[]): TargetFold['roll'] {
   return rolls.size > 1 ? 'mixed' : roll;
 }
 
-/** The buffs that left a roll no choice, by which of its two units carries them. */
+/** The buffs that forced a roll's outcome, of the attacker or of the target. */
 export function forcedRolls(
   on: 'attacker' | 'target',
   unitId: number,
@@ -112,7 +112,7 @@ export function forcedRolls(
   );
 }
 
-/** With the hit's own roll, which is free of the last digits of a double. */
+/** With the roll as the hit has it, which is rounded: 0.9692, where the breakdown has 0.9692000000000001. */
 function breakdownView({ breakdown, damageRoll }: HitRecord): BreakdownView | null {
   return breakdown && { ...breakdown, roll: damageRoll };
 }
@@ -133,7 +133,7 @@ export function foldHeals(heals: readonly HealRecord[]): HealFold[] {
   });
 }
 
-/** Everything at a turn's start counts as its end: the board shows it settled. */
+/** What happens at a turn's start is shown under "end", as the board beside it shows the result. */
 export function foldBuffEvents(events: readonly BuffEvent[], atTurnStart: boolean): BuffEventFold[] {
   const folds = new Map<string, BuffEventFold>();
   for (const change of events) {

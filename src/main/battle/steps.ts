@@ -77,7 +77,7 @@ export function tellSteps(log: BattleLogRecord, context: StepContext): FightStep
   const steps: BattleLogStep[] = [];
   const stepOf = new Map<string | null, number>();
   const luckOf = Map.groupBy(luck, (event) => event.actionId);
-  // Should the game tell the result again, the first one counts.
+  // If the game tells the result twice, the first one counts.
   const result = pveEnd ? undefined : log.actions.find((action) => action.kind === 'result');
   const shown = log.actions.filter((action) => {
     if (action.kind === 'result') return action === result;
@@ -106,7 +106,7 @@ export function tellSteps(log: BattleLogRecord, context: StepContext): FightStep
   return { steps, stepOf, lateUnits: boards.lateUnits, isCut };
 }
 
-/** The event itself counts, too. */
+/** How long the lists of an event are, with 1 for the event itself. */
 function listedIn(event: StepEvent): number {
   return Object.values(event).reduce((sum, value) => sum + (Array.isArray(value) ? value.length : 0), 1);
 }
@@ -124,7 +124,7 @@ function boardAfter(action: BattleAction, boards: BoardTracker): Board {
     case 'unitDead':
       return boards.fall(action.unitId);
     case 'addDamage':
-      // Each group shows the board anew: a side keeps the last snapshot that shows it.
+      // Each group of damage brings snapshots of its own. Only the last one of each team counts.
       return boards.advance([...new Map(action.after.map((shown) => [shown.team, shown])).values()]);
     default:
       return boards.advance(action.after);
@@ -178,7 +178,7 @@ function breakSkillEvent(action: SkillAction, context: StepContext): StepEvent {
   const { actorUnitId, skillId } = action;
   const { view, sideOf, blocks } = context;
   const block = blocks.get(actorUnitId);
-  // An earlier board may name a skill that this action's does not.
+  // This action may not name its skill, though an earlier board does.
   const used = skillId ?? (block && block.skillId > 0 ? block.skillId : null);
   return {
     kind: 'breakSkill',
@@ -210,7 +210,7 @@ function skillEvent(action: SkillAction, luck: readonly LuckEvent[], { view }: S
       ignoreRate: before.get(actorUnitId)?.chances?.guardIgnore ?? null,
     },
     declared: declared && {
-      // The server notifies of the other side's pick, and acknowledges the player's own.
+      // The server sends a notice of the other side's pick, but an answer to the player's own.
       relayed: declared.packetId === PID_BATTLE_SELECT_SKILL_NOT,
       targetUnitId: declared.targetUnitId,
       slot: declared.slot,
@@ -231,7 +231,7 @@ function effectsOf(action: SkillAction, before: RollContext['before'], view: Cat
   };
 }
 
-/** The units of the boards; the last state of each holds. */
+/** The units on the boards by id. Where a unit is on several boards, its last state counts. */
 function statesOf(snapshots: readonly TeamSnapshot[]): Map<number, UnitState> {
   return new Map(snapshots.flatMap(({ units }) => units.map((state) => [state.unitId, state] as const)));
 }

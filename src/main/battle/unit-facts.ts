@@ -1,4 +1,4 @@
-// Tells what a stored match knows of its fielded units that their fight does not show: skill levels and build speeds.
+// What a stored match tells of its fielded units, while their fight does not: skill levels and build speeds.
 import { reconstructRanked, unitFromDetail } from '@orvane/stats';
 import type { StoredUnitDetail } from '@orvane/store/types';
 import { pairSkills } from '../catalog/skill-levels.ts';
