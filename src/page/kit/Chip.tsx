@@ -1,4 +1,4 @@
-// A short mark in a frame of its own. An item of a list takes the class `chip` itself.
+// A word or two in a small frame. In a list, give the `li` the class `chip` instead.
 import type { ReactNode } from 'react';
 import './Chip.css';
 
@@ -6,7 +6,7 @@ export type Tone = 'victory' | 'defeat' | 'live' | 'hold' | 'mute' | 'dim' | 'in
 
 interface ChipProps {
   children: ReactNode;
-  /** `open`: a need that is not met, or a mark that is not set. */
+  /** `open` is for what is missing, such as a need that is not met. */
   look?: 'full' | 'open' | 'line';
   tone?: Tone;
 }

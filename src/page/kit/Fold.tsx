@@ -1,10 +1,10 @@
-// A part that the player opens when they want it.
+// A section that the player can open and close.
 import type { ReactNode } from 'react';
 import './Fold.css';
 
 interface FoldProps {
   title: ReactNode;
-  /** What can be known without opening it, dimmer after the title. */
+  /** A summary of the content, dimmed, after the title. */
   readout?: ReactNode;
   children: ReactNode;
   /** Whether it is open at first. */

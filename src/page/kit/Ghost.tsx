@@ -1,9 +1,9 @@
-// The shape of what is still to come, so that nothing jumps when it is there.
+// Grey shapes in place of content that is not there yet.
 import type { SideName } from '@orvane/shared';
 import { t } from './messages.tsx';
 import './Ghost.css';
 
-/** A block as wide as the text that will stand there, in characters; `lines` of them below each other. */
+/** A grey block in place of a text of this many characters, on this many lines. */
 export function Ghost({ chars, lines = 1 }: { chars: number; lines?: number }) {
   return (
     <span className="ghost" aria-hidden="true">
@@ -15,7 +15,7 @@ export function Ghost({ chars, lines = 1 }: { chars: number; lines?: number }) {
   );
 }
 
-/** Units without pictures, as large as `--plate` says. */
+/** Empty unit plates, in the size that `--plate` gives. */
 export function GhostPlates({ count }: { count: number }) {
   return (
     <span className="roster">
@@ -29,7 +29,7 @@ export function GhostPlates({ count }: { count: number }) {
   );
 }
 
-/** A table of units and figures; each row shows so many units. */
+/** A grey table with this many units in each row. */
 export function GhostTable({ units = 1, side }: { units?: number; side: SideName }) {
   return (
     <div className="ghost-table" data-side={side}>
@@ -47,7 +47,7 @@ export function GhostTable({ units = 1, side }: { units?: number; side: SideName
   );
 }
 
-/** Says that something loads, to the eye only when it takes longer than a moment. */
+/** Says that something loads. It becomes visible only if that takes a while. */
 export function Loading() {
   return (
     <p className="loading" role="status">

@@ -1,4 +1,4 @@
-// For how long something is kept: all of it, for a number of days, or only the newest.
+// The choice of how much to keep: everything, a number of days, or a number of the newest.
 import { type FocusEvent, type MouseEvent, useState, type WheelEvent } from 'react';
 import { Field, Radios, TextInput } from './controls.tsx';
 
@@ -8,10 +8,10 @@ export type NumberedKind = Exclude<KeepKind, 'keep-all'>;
 interface KeptNumber {
   label: string;
   bounds: { min: number; max: number };
-  /** Null while none was given. */
+  /** Null while the field is empty. */
   value: number | null;
   placeholder?: string;
-  /** Why it was refused: the player then sees it under whichever choice. */
+  /** Why the number was refused. The field is then shown whatever the player has chosen. */
   error?: string | null;
 }
 
@@ -22,9 +22,9 @@ interface KeepChoiceProps {
   numbers: Readonly<Record<NumberedKind, KeptNumber>>;
   disabled?: boolean;
   onSelect(kind: KeepKind): void;
-  /** Each number while it is typed; an empty field counts as 0. */
+  /** Called at every change of a number; an empty field counts as 0. */
   onNumber(kind: NumberedKind, value: number): void;
-  /** The player is done: the focus has left all of this, and not only a number for another choice. */
+  /** Called when the focus leaves the whole choice, not when it moves from one option to another. */
   onLeave?(): void;
 }
 
@@ -57,17 +57,17 @@ export function KeepChoice(props: KeepChoiceProps) {
   );
 }
 
-/** Words take no focus: a press on those of another choice would take it from the number, as if that were done. */
+/** Keeps the focus in the number field when a label is clicked. Else a change of the option would call `onLeave`. */
 function keepFocus(event: MouseEvent): void {
   if (!(event.target instanceof HTMLInputElement)) event.preventDefault();
 }
 
 function hasLeft({ currentTarget, relatedTarget }: FocusEvent): boolean {
-  // When the whole window loses the focus, the field keeps it: "3" may be on its way to "30".
+  // A player who switches to another window may not have finished the number, such as "3" of "30".
   return !currentTarget.contains(relatedTarget) && !currentTarget.contains(document.activeElement);
 }
 
-/** The browser counts a number up or down by the wheel that was to scroll the page, but never one that is read only. */
+/** Lets the mouse wheel scroll the page. The browser would change the number instead, unless the field is read-only. */
 function leaveToPage({ currentTarget: field }: WheelEvent<HTMLInputElement>): void {
   field.readOnly = true;
   setTimeout(() => {
@@ -80,7 +80,7 @@ interface NumberFieldProps extends KeptNumber {
   onChange(value: number): void;
 }
 
-/** Keeps the text as it is typed for as long as it means the value. */
+/** Keeps the typed text, such as "07", as long as it stands for the value. */
 function NumberField(props: NumberFieldProps) {
   const { label, bounds, value, placeholder, error = null, disabled, onChange } = props;
   const [text, setText] = useState('');

@@ -19,14 +19,14 @@ interface RailProps {
   /** The screen to mark as the one shown. */
   current: RailScreen;
   capture: CaptureStatus | null;
-  /** The window shows sample data. */
+  /** Whether the window shows sample data. */
   fixture: boolean;
-  /** The Cosmo Gate section is on. */
+  /** Whether the Cosmo Gate section is shown. */
   cosmo: boolean;
   onNavigate(screen: RailScreen): void;
 }
 
-/** The Cosmo Gate goes by the game's own name for it. */
+/** The heading of a group of screens. The Cosmo Gate's is a game term. */
 function groupHeading(group: RailGroup): string {
   return group === 'cosmo' ? term('SI_COSMO_GATE') : t(`nav.group.${group}`);
 }

@@ -1,4 +1,4 @@
-// The one tab row of the window. The caller keeps which tab is selected and draws the panel.
+// A row of tabs. The caller stores which tab is selected, and draws its panel with `panelProps`.
 import type { KeyboardEvent } from 'react';
 import './Tabs.css';
 
@@ -6,7 +6,7 @@ interface TabsProps<K extends string> {
   tabs: readonly K[];
   selected: K;
   onSelect(key: NoInfer<K>): void;
-  /** The stem of the element ids, unique on the page. */
+  /** The start of the tabs' element ids; it must be unique on the page. */
   idBase: string;
   label(key: K): string;
   ariaLabel: string;
@@ -16,7 +16,7 @@ function tabIds(idBase: string, key: string): { tab: string; panel: string } {
   return { tab: `${idBase}-tab-${key}`, panel: `${idBase}-panel-${key}` };
 }
 
-/** What the selected tab's panel carries, so that it is named by its tab and can be reached from it. */
+/** The attributes of the selected tab's panel, which tie it to its tab. */
 export function panelProps(idBase: string, key: string) {
   const { tab, panel } = tabIds(idBase, key);
   return { role: 'tabpanel', id: panel, 'aria-labelledby': tab, tabIndex: 0 } as const;

@@ -1,8 +1,8 @@
-// What others have written, as the names of players and guilds: it comes from the game's traffic, in any length.
+// A text that other players wrote, such as the name of a guild. It can have any length.
 import { shortened } from './formatters.ts';
 import { tipProps } from './tips.ts';
 
-/** The text as it was written. Of a very long one only the beginning stands there, and its tip says all. */
+/** Shows the text unchanged. A very long text is cut, and its tip shows all of it. */
 export function Verbatim({ children: text }: { children: string }) {
   const short = shortened(text);
   return (

@@ -1,4 +1,4 @@
-// The game's own pictures that belong to no single unit: stat signs, class and element marks, stars.
+// The game's pictures that all units share, such as those of stats, classes, elements and stars.
 import type { CatalogArt } from '@orvane/shared';
 import { createContext, useContext } from 'react';
 

@@ -1,23 +1,22 @@
-// Bars beside figures: what compares is seen before it is read.
+// Bars beside figures, so that they can be compared at a glance.
 import type { SideName } from '@orvane/shared';
 import './bars.css';
 
-/** A place on a bar as CSS takes it: what lies outside the scale stands at its end, and a share of nothing at 0. */
+/** A position on a bar, as a CSS percentage within the bar. `NaN`, as from 0 / 0, becomes 0%. */
 const share = (part: number) => `${Math.max(0, Math.min(1, Number.isFinite(part) ? part : 0)) * 100}%`;
 
 interface BarProps {
   /** From 0 to 1, on the scale that all bars of the table share. */
   value: number;
-  /** From 0 to 1: what the odds, the best or the plain value would have been. */
+  /** From 0 to 1: a mark to compare the value with, such as the expected or the best one. */
   tick?: number | null;
-  /** From 0 to 1: how long the empty bar is behind the value, where the whole is a figure too. */
+  /** From 0 to 1: the length of the empty bar behind the value, if that has a meaning too. */
   whole?: number;
   side?: SideName;
-  /** `thin` for a figure that already stands beside it. */
   size?: 'thin' | 'thick';
 }
 
-/** A decorative bar: the figure itself stands in words beside it. */
+/** Hidden from screen readers, as the figure itself stands beside the bar. */
 export function Bar({ value, tick = null, whole = 1, side, size = 'thin' }: BarProps) {
   const style = { '--value': share(value), '--whole': share(whole) };
   return (
@@ -27,7 +26,7 @@ export function Bar({ value, tick = null, whole = 1, side, size = 'thin' }: BarP
   );
 }
 
-/** Both parts from 0 to 1: won is a thick bar, lost a thin line; a rule marks the half. */
+/** The shares of matches won, a thick bar, and lost, a thin line after it. Both from 0 to 1. */
 export function WinBar({ won, lost }: { won: number; lost: number }) {
   const style = { '--value': share(won), '--end': share(won + lost) };
   return <span className="win-bar" aria-hidden="true" style={style} />;

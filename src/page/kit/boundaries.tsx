@@ -1,4 +1,4 @@
-// Keeps a fault in one screen from taking the window with it, and says what happened.
+// Error boundaries: if a screen cannot be drawn, the rest of the window still works.
 import { Component, type ReactNode } from 'react';
 import type { RootOptions } from 'react-dom/client';
 import { Button } from './controls.tsx';
@@ -8,7 +8,7 @@ import { errorMessage, orvane } from './requests.ts';
 import './boundaries.css';
 
 interface ErrorBoundaryProps {
-  /** What stands in place of the children; `retry` builds them again from scratch. */
+  /** Drawn in place of the children after an error. `retry` tries to draw the children again. */
   fallback(error: string, retry: () => void): ReactNode;
   children: ReactNode;
 }
@@ -72,7 +72,7 @@ export function WindowBoundary({ children }: { children: ReactNode }) {
   );
 }
 
-/** Around each Cosmo Gate view: shows nothing of the failure and reports no more than a code. */
+/** For Cosmo Gate views. It neither shows nor reports the error's text, which might describe an attempt. */
 export class CosmoBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
   override state = { failed: false };
 
@@ -81,7 +81,7 @@ export class CosmoBoundary extends Component<{ children: ReactNode }, { failed: 
   }
 
   override componentDidCatch(): void {
-    // Nobody waits for the answer, and without a bridge there is nobody to tell.
+    // Fails without a bridge, in a plain browser tab. Then the report is not needed.
     Promise.try(() => orvane().cosmo.renderError({ code: 'render' })).catch(() => undefined);
   }
 
@@ -101,13 +101,13 @@ export class CosmoBoundary extends Component<{ children: ReactNode }, { failed: 
   }
 }
 
-/** Writes the failures that a boundary caught to the console. The Cosmo Gate keeps its own to itself. */
+/** Logs errors that a boundary caught, except those of the Cosmo Gate, whose text might describe an attempt. */
 export const onCaughtError: RootOptions['onCaughtError'] = (error, { componentStack, errorBoundary }) => {
   if (errorBoundary instanceof CosmoBoundary) return;
   console.error('renderer: a render error was caught', error, componentStack ?? 'no component stack');
 };
 
-/** Writes the failures that reached no boundary. */
+/** Logs errors that no boundary caught. */
 export const onUncaughtError: RootOptions['onUncaughtError'] = (error, { componentStack }) => {
   console.error('renderer: an uncaught render error', error, componentStack ?? 'no component stack');
 };

@@ -5,15 +5,15 @@ import './controls.css';
 
 interface ButtonProps extends Omit<ComponentProps<'button'>, 'type'> {
   /**
-   * `main`: the one thing that the screen is for. `danger`: what cannot be undone. `text`: among other text.
-   * `row`: opens the table's row in which it stands, wherever that is pressed; the row is marked with `data-opens`.
+   * `main`: the screen's most important action. `danger`: what cannot be undone. `text`: a button inside text.
+   * `row`: opens its table row, and is pressed by a click anywhere in the row; mark the row with `data-opens`.
    */
   look?: 'plain' | 'main' | 'danger' | 'text' | 'row';
   type?: 'button' | 'submit';
   small?: boolean;
 }
 
-/** While it is disabled it keeps the focus, so that a player at the keyboard stays where they are. */
+/** A disabled button keeps the focus, so that players who use the keyboard do not lose their place. */
 export function Button(props: ButtonProps) {
   const { look = 'plain', type = 'button', small, disabled, onClick, className = '', ...rest } = props;
   return (
@@ -33,12 +33,12 @@ interface CheckProps {
   checked: boolean;
   onChange(checked: boolean): void;
   children: ReactNode;
-  /** Explains the choice, small below it. */
+  /** An explanation in small letters below the label. */
   help?: ReactNode;
   disabled?: boolean;
 }
 
-/** A switch with its words beside it. Like a button, it keeps the focus while it is disabled. */
+/** A checkbox with its label. Like `Button`, it keeps the focus while it is disabled. */
 export function Check({ checked, onChange, children, help, disabled }: CheckProps) {
   const helpId = useId();
   return (
@@ -69,7 +69,7 @@ interface RadiosProps<K extends string> {
     value: K;
     label: ReactNode;
     help?: ReactNode;
-    /** Fields of this option alone. */
+    /** Further controls that belong to this option. */
     more?: ReactNode;
   }[];
   selected: K;
@@ -77,7 +77,7 @@ interface RadiosProps<K extends string> {
   disabled?: boolean;
 }
 
-/** One of a few, each with its explanation. */
+/** Radio buttons, each with an explanation. */
 export function Radios<K extends string>({ label, options, selected, onSelect, disabled }: RadiosProps<K>) {
   const name = useId();
   return (
@@ -115,7 +115,7 @@ interface SwitchProps<K extends string> {
   onSelect(value: NoInfer<K>): void;
 }
 
-/** A few views of the same thing, side by side: one is pressed. */
+/** Buttons side by side that choose between a few views of the same thing. */
 export function Switch<K extends string>({ label, options, selected, onSelect }: SwitchProps<K>) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset does not lay out as a row
@@ -142,9 +142,9 @@ interface FieldProps {
   help?: ReactNode;
   /** Why the value was refused. */
   error?: string | null;
-  /** The label beside the control instead of above it. */
+  /** Puts the label beside the control instead of above it. */
   inline?: boolean;
-  /** Receives what ties the control to its label, help and error. */
+  /** Draws the control. The argument has the attributes that tie it to its label, help and error. */
   children(control: {
     id: string;
     'aria-describedby': string | undefined;
@@ -152,7 +152,7 @@ interface FieldProps {
   }): ReactNode;
 }
 
-/** The frame of one control: its label, its explanation and what was wrong with it. */
+/** A control with its label, help and error message. */
 export function Field({ label, help, error = null, inline, children }: FieldProps) {
   const id = useId();
   const described = [help !== undefined && `${id}-help`, error !== null && `${id}-error`].filter(Boolean);
@@ -178,7 +178,7 @@ export function Field({ label, help, error = null, inline, children }: FieldProp
   );
 }
 
-/** One line of text; give it `type="number"` for a figure. */
+/** A field for one line of text, or for a number with `type="number"`. */
 export function TextInput({ className = '', ...rest }: ComponentProps<'input'>) {
   return <input type="text" {...rest} className={`input ${className}`} />;
 }
@@ -198,7 +198,7 @@ interface SliderProps {
   'aria-label': string;
 }
 
-/** A place on a scale from 0, as the step of a fight. */
+/** A slider from 0 to `max`. */
 export function Slider({ value, max, onChange, 'aria-label': label }: SliderProps) {
   return (
     <input

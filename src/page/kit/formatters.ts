@@ -1,4 +1,4 @@
-// Every number, date, list, rating and text order of the page, in the player's language.
+// Formats numbers, dates, lists and ratings, and sorts texts, in the player's language.
 export * from './formatters/dates.ts';
 export * from './formatters/lists.ts';
 export { current } from './formatters/locale-formatters.ts';

@@ -4,9 +4,9 @@ import './layout.css';
 
 interface ScreenHeaderProps {
   title: ReactNode;
-  /** The screen's own controls, at the far end. */
+  /** The screen's controls, at the right end of the title's line. */
   aside?: ReactNode;
-  /** One intro line under the title. */
+  /** An introduction below the title. */
   children?: ReactNode;
 }
 
@@ -25,9 +25,9 @@ export function ScreenHeader({ title, aside, children }: ScreenHeaderProps) {
 interface SectionProps {
   title: ReactNode;
   children: ReactNode;
-  /** Stands at the far end of the heading's line. */
+  /** Controls at the right end of the heading's line. */
   aside?: ReactNode;
-  /** `beside`: the title stands left of the content, as where something is set. */
+  /** `beside`: the title stands to the left of the content, as in the settings. */
   look?: 'beside';
   ref?: Ref<HTMLElement>;
 }
@@ -46,16 +46,16 @@ export function Section({ title, aside, children, look, ref }: SectionProps) {
 
 export interface FactsProps {
   rows: readonly (readonly [label: ReactNode, value: ReactNode])[];
-  /** 2: side by side where there is room. */
+  /** 2: two columns if there is room. */
   columns?: 2;
 }
 
-/** Rows of a label and its value. Labels may be worded alike in a translation, so a row goes by its place. */
+/** Rows with a label and a value. */
 export function Facts({ rows, columns }: FactsProps) {
   return (
     <dl className="facts" data-columns={columns}>
       {rows.map(([label, value], at) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a fact keeps no state, and its place names it
+        // biome-ignore lint/suspicious/noArrayIndexKey: two labels may be the same in a translation
         <div key={at} className="facts__row">
           <dt>{label}</dt>
           <dd>{value}</dd>
@@ -68,9 +68,9 @@ export function Facts({ rows, columns }: FactsProps) {
 interface EmptyProps {
   title: ReactNode;
   children?: ReactNode;
-  /** The shape of what will stand here, fading out towards the words. */
+  /** A grey shape of the content that will be here, above the text. */
   shape?: ReactNode;
-  /** Buttons for what the words suggest. */
+  /** Buttons for what the text suggests. */
   actions?: ReactNode;
 }
 
@@ -91,7 +91,7 @@ export function Empty({ title, children, shape, actions }: EmptyProps) {
 
 type NoticeTone = 'error' | 'warn' | 'info';
 
-/** Errors are read out at once, all else when the reader pauses. */
+/** A screen reader says an error at once, and other notices when it pauses. */
 export function Notice({ tone, children }: { tone: NoticeTone; children: ReactNode }) {
   return (
     <div className="notice" data-tone={tone} role={tone === 'error' ? 'alert' : 'status'}>
@@ -103,13 +103,13 @@ export function Notice({ tone, children }: { tone: NoticeTone; children: ReactNo
 interface IconProps {
   src: string | null;
   className?: string;
-  /** Stands in for a picture that is missing or does not load. */
+  /** Drawn instead of a picture that is missing or does not load. */
   children?: ReactNode;
 }
 
-/** A decorative picture of the game. Nothing at all when there is none or it does not load. */
+/** A picture of the game, without a text for screen readers. */
 export function Icon({ src, ...rest }: IconProps) {
-  // A picture of another address is another picture: it gets a try of its own.
+  // The key makes the icon forget that an earlier picture did not load.
   return src === null ? rest.children : <LoadedIcon key={src} src={src} {...rest} />;
 }
 
@@ -119,7 +119,7 @@ function LoadedIcon({ src, className, children }: IconProps & { src: string }) {
   return <img src={src} alt="" draggable={false} className={className} onError={() => setFailed(true)} />;
 }
 
-/** The present time in milliseconds, read again at every interval, for texts that grow old. */
+/** The present time in milliseconds, updated at every interval, for texts such as "5 minutes ago". */
 export function useNow(intervalMs = 30_000): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

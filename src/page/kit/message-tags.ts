@@ -1,4 +1,4 @@
-// What the tags in messages become: the tones in which their words stand.
+// Renderers for the tags in messages that colour their words.
 import { wrap } from './messages.tsx';
 
 export const dim = wrap('span', { className: 'dim' });

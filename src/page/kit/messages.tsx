@@ -1,4 +1,4 @@
-// The page's words: every visible text as plain text, or as a node where components stand inside it.
+// The page's texts: as plain text with `t`, or as a node with `rich` if there are components inside.
 import {
   activeLocale,
   type CodedMessage,
@@ -23,28 +23,28 @@ const { catalogs, fetch: fetchCatalog } = growingCatalogs();
 const messages = createMessageCore<MessageKey>({ catalogs, locale: () => activeLocale().ui });
 messages.setReporter((failure) => console.error(failure.message));
 
-/** A text for the screen: plain, or an element where it carries marks. */
+/** Plain text, or an element if the text needs attributes, such as `lang`. */
 export type TextNode = string | ReactElement;
-/** Makes the element that stands for a tag of a message. */
+/** Turns a tag of a message into an element. */
 type Slot = TagRenderer<ReactElement>;
 type RichParams = Readonly<Record<string, CodedParam | ReactElement>>;
 type Slots = Readonly<Record<string, Slot>>;
 
 /**
- * In the interface language, with English for what it lacks; the key itself when the message cannot be had. A number gets
- * the separators of the language only where the message counts by it ("#"): for all other places, hand it over in words.
+ * A message in the interface language, else in English, else its key. A number is only written in the language's form
+ * where the message has a "#" for it. For all other places, pass it as formatted text.
  */
 export function t(key: MessageKey, params?: CodedParams): string {
   const worded = messages.text(key, params);
   return worded === null ? key : joinText(worded.value, worded.locale);
 }
 
-/** In English, whatever the interface language. */
+/** A message in English, whatever the interface language is. */
 export function english(key: MessageKey, params?: CodedParams): string {
   return messages.text(key, params, true)?.value ?? key;
 }
 
-/** Makes the first use of a namespace's messages as quick as all later ones. */
+/** Prepares the messages of a namespace, so that their first use is quick. */
 export function readyMessages(namespace: string): void {
   messages.ready(namespace);
 }
@@ -54,18 +54,21 @@ export function has(key: string): key is MessageKey {
   return messages.source('en', key) !== null;
 }
 
-/** A coded message in the interface language; a plain text as it is. Most go into another message, which keeps lines whole. */
+/**
+ * A coded message in the interface language, or a plain text unchanged. Most become a parameter of `t`, which takes
+ * care of the line breaks.
+ */
 export function formatCoded(message: string | CodedMessage): string {
   return messages.coded(message).value;
 }
 
-/** The same, and whether the words came out English. */
+/** `formatCoded`, and whether the text is English. */
 export function resolveCoded(message: string | CodedMessage): { text: string; english: boolean } {
   const { value, locale } = messages.coded(message);
   return { text: value, english: locale === 'en' };
 }
 
-/** The message in pieces, for one whose values or tags are nodes. */
+/** A message with nodes inside, as a list of pieces. */
 function formatParts(
   key: MessageKey,
   values: Readonly<Record<string, CodedParam | ReactElement | Slot>>,
@@ -76,7 +79,7 @@ function formatParts(
   return typeof value === 'string' ? joinText(value, locale) : joinNodes(value, locale);
 }
 
-/** The renderer of a tag: one element around what the tag encloses. */
+/** Makes a renderer that puts the content of a tag into an element. */
 export function wrap<T extends ElementType>(
   type: T,
   props?: Omit<ComponentProps<T>, 'children'> & Readonly<Record<`data-${string}`, string | undefined>>,
@@ -84,7 +87,7 @@ export function wrap<T extends ElementType>(
   return (chunks) => createElement(type, props as ComponentProps<T>, ...chunks);
 }
 
-/** The message as a node: nodes stand where its parameters say, and slots render its tags. */
+/** A message as a node. `params` may be elements, and `slots` has a renderer for each tag. */
 export function rich(key: MessageKey, params: RichParams = {}, slots: Slots = {}): ReactElement {
   const name = Object.keys(slots).find((slot) => Object.hasOwn(params, slot));
   if (name !== undefined) throw new Error(`rich(${key}): the slot ${name} has the name of a parameter`);
@@ -92,7 +95,7 @@ export function rich(key: MessageKey, params: RichParams = {}, slots: Slots = {}
   return createElement(Fragment, null, ...(typeof parts === 'string' ? [parts] : parts));
 }
 
-/** A coded message as a node that says so where its words are English on another interface. */
+/** A coded message as a node. If its text is English in another interface language, it is marked as English. */
 export function codedNode(message: string | CodedMessage): TextNode {
   const passed = typeof message === 'string' ? null : passedThrough(message);
   if (passed !== null) return isCoded(passed) ? codedNode(passed) : englishNode(String(passed));
@@ -111,24 +114,24 @@ export function englishNode(text: string): ReactElement {
 
 const LONE_ARGUMENT = /^\{\s*([\w-]+)\s*\}$/;
 
-/** The parameter of a message that is nothing but this parameter: technical text, not a sentence. */
+/** The parameter of a message such as "{detail}", which has no words of its own. It is technical text. */
 function passedThrough({ code, params = {} }: CodedMessage): CodedParam | null {
   const name = LONE_ARGUMENT.exec(messages.source('en', code) ?? '')?.[1];
   return name === undefined ? null : (params[name] ?? null);
 }
 
-/** Whether the interface is English, accented or not. */
+/** Whether the interface is in English or in the pseudo-locale. */
 export function englishUi(): boolean {
   const { ui } = activeLocale();
   return ui === 'en' || ui === PSEUDO_LOCALE;
 }
 
-/** What the page's `lang` says of an interface language: its tag as it is. What is marked with another `lang` goes by it. */
+/** The page's `lang` attribute for an interface language. */
 export function documentLang(locale: InterfaceLocale): string {
   return locale;
 }
 
-/** Fetches the catalog of an interface language; without it the page speaks English. */
+/** Fetches the texts of an interface language. If that fails, the page is in English. */
 export async function loadCatalog(locale: InterfaceLocale): Promise<void> {
   if (locale === PSEUDO_LOCALE) return;
   try {
@@ -145,7 +148,7 @@ export function catalogText(locale: UiLocale, key: MessageKey): string | null {
 
 let newestState = 0;
 
-/** Makes a state the active one as soon as its texts are there, unless a newer one came meanwhile. */
+/** Changes the language once its texts are there. False if a newer change came in the meantime. */
 export async function enterLocale(state: LocaleState): Promise<boolean> {
   const turn = ++newestState;
   await loadCatalog(state.ui);

@@ -1,4 +1,4 @@
-// Drawn items in a row, with what the interface language sets between the items of a list.
+// Joins elements to a list, with the separators of the interface language.
 import { Fragment, type ReactNode } from 'react';
 import { type ListKind, listSeparators } from './formatters.ts';
 

@@ -1,6 +1,6 @@
 // The screens of the rail, by section.
 
-/** The Cosmo Gate's. */
+/** The screens of the Cosmo Gate section. */
 export const COSMO_SCREENS = ['cosmo-bosses', 'cosmo-attempts'] as const;
 
 export const GROUPS = [

@@ -1,4 +1,4 @@
-// Figures that stand by themselves: a small label, the value, and what it means.
+// A figure with a small label above it and a note below it.
 import type { ReactNode } from 'react';
 import type { TipStop } from './tips.ts';
 import './readouts.css';
@@ -6,15 +6,15 @@ import './readouts.css';
 interface ReadoutProps extends TipStop {
   label: ReactNode;
   children: ReactNode;
-  /** Below the value, small and dim. */
+  /** Small and dim text below the value. */
   note?: ReactNode;
-  /** `hero`: the one large thing of its screen. */
+  /** `hero`: the most important figure of a screen, in large letters. */
   size?: 'hero';
-  /** Marks for styles, tips and tools, on the element that holds all of it. */
+  /** Attributes for styles, tips and tools. */
   [mark: `data-${string}`]: string | undefined;
 }
 
-/** A row of figures; it breaks where there is no room for all. */
+/** A row of figures, on several lines if there is no room for all. */
 export function Readouts({ children }: { children: ReactNode }) {
   return <dl className="readouts">{children}</dl>;
 }

@@ -1,5 +1,5 @@
-// Makes what a first match needs while the player still looks at the list: the platform takes a moment for
-// each kind of number and date that it words for the first time, and so does each message.
+// Prepares the formatters and messages that a match needs while the player still looks at the list of matches. Each
+// takes a moment at its first use, so the first match would open slowly.
 import { formatDuration, formatList, formatPercent, formatSigned, formatWhen } from './formatters.ts';
 import { readyMessages } from './messages.tsx';
 

@@ -1,4 +1,4 @@
-// How a screen talks to the main process: the bridge, one loading state, pushed events, and refusals in words.
+// How a screen talks to the main process: requests, their loading state and errors, and pushed events.
 import {
   type CodedMessage,
   type EventContract,
@@ -11,10 +11,10 @@ import { useCallback, useEffect, useEffectEvent, useState } from 'react';
 import type { OrvaneBridge } from '../../bridge/bridge.ts';
 import { formatCoded } from './messages.tsx';
 
-/** Before its own words a refusal names its request: for the log, where nobody catches it. The player reads the rest. */
+/** The start of a failed request's message. It names the request, which helps in the log but not the player. */
 const SHELL_PREFIX = /^Error invoking remote method '[^']*': (?:[A-Za-z]*Error: )?/;
 
-/** Tells a page that stands outside its window from a request that failed. */
+/** Thrown when the page runs in a plain browser tab and not in Orvane's window. */
 class BridgeMissingError extends Error {
   override readonly name = 'BridgeMissingError';
 
@@ -23,7 +23,7 @@ class BridgeMissingError extends Error {
   }
 }
 
-/** The bridge object. Ask for it at the moment of each request. */
+/** The bridge to the main process. Call this for each request, as it throws in a plain browser tab. */
 export function orvane(): OrvaneBridge {
   if (globalThis.orvane === undefined) throw new BridgeMissingError();
   return globalThis.orvane;
@@ -33,7 +33,7 @@ function stripIpcPrefix(message: string): string {
   return message.replace(SHELL_PREFIX, '');
 }
 
-/** The coded message that a refusal carries, or null. */
+/** The coded message in the text of a failed request, or null. */
 export function decodeIpcError(message: string): CodedMessage | null {
   const text = stripIpcPrefix(message);
   if (!text.startsWith(IPC_ERROR_PREFIX)) return null;
@@ -41,11 +41,11 @@ export function decodeIpcError(message: string): CodedMessage | null {
     const value: unknown = JSON.parse(text.slice(IPC_ERROR_PREFIX.length));
     return isCoded(value) ? value : null;
   } catch {
-    return null; // Not ours after all: the caller shows the message as it stands.
+    return null; // No coded message after all: the caller shows the text unchanged.
   }
 }
 
-/** What a failure says, not yet in the player's words. What a component throws may be no error at all. */
+/** The message of a failure, not yet in the player's language. `cause` may be any value that was thrown. */
 export function ipcError(cause: unknown): CodedMessage | string {
   if (!(cause instanceof Error)) return String(cause);
   return decodeIpcError(cause.message) ?? stripIpcPrefix(cause.message);
@@ -61,24 +61,24 @@ export function errorLine(cause: unknown): string {
   return textOf(ipcError(cause));
 }
 
-/** Lets one load run at a time and remembers that another one was asked for meanwhile. */
+/** Lets one load run at a time. If another one is requested during a load, it runs afterwards. */
 export class ReloadGate {
   running = false;
   queued = false;
 
-  /** A load starts: it answers every reload that was asked for until now. */
+  /** Call when a load starts. It also serves all requests so far. */
   started(): void {
     this.running = true;
     this.queued = false;
   }
 
-  /** True when a load may start at once; else it is remembered. */
+  /** Requests a load. True if it may start at once; else it is queued. */
   request(): boolean {
     if (this.running) this.queued = true;
     return !this.running;
   }
 
-  /** True when another load was asked for while this one ran. */
+  /** Call when a load has ended. True if another one is queued. */
   settled(): boolean {
     const { queued } = this;
     this.running = false;
@@ -93,11 +93,11 @@ export interface AsyncState<T> {
   /** The last failure, in the player's language. */
   error: string | null;
   loading: boolean;
-  /** Stays the same function for the component's life. */
+  /** Always the same function, so that it can be a dependency of an effect. */
   reload: () => void;
 }
 
-/** Loads what the key names, again whenever the key changes or `reload` is called. Only the newest answer counts. */
+/** Calls `load` at first, when `key` changes and when `reload` is called. Only the newest answer counts. */
 export function useAsync<T>(load: () => Promise<T>, key: string): AsyncState<T> {
   const [state, setState] = useState<Omit<AsyncState<T>, 'reload'>>({
     data: null,
@@ -134,8 +134,8 @@ export function useAsync<T>(load: () => Promise<T>, key: string): AsyncState<T> 
 }
 
 /**
- * Hears one pushed event for the component's life, always with the newest handler. In a plain browser tab there is none
- * to hear: that the bridge is missing is for requests to say.
+ * Calls the newest handler for every pushed event of this name, as long as the component is drawn. Does nothing in a
+ * plain browser tab, where there are no events.
  */
 export function useIpcEvent<E extends EventName>(
   event: E,

@@ -1,6 +1,6 @@
-// Tells whether two values hold the same: an answer that is asked for again comes as another record.
+// Compares records by their content, as the same answer to a second request is a new object.
 
-/** For records and lists of plain values; also as the comparison of a `memo`. */
+/** For records and lists of plain values. Can be given to `memo` too. */
 export function isSame(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
   if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false;

@@ -1,6 +1,6 @@
-// Which game term names what a code of the program stands for.
+// The ids of the game terms for Orvane's own codes.
 
-/** The stats that the game has a word for: its id is the stat's own code. */
+/** The stats that have a game term. The term's id is the stat's code. */
 export const STAT_TERM = {
   NST_ATK: 'NST_ATK',
   NST_HP: 'NST_HP',
@@ -74,7 +74,7 @@ export const GRADE_TERM = {
   legendary: 'IG_LEGENDARY',
 } as const;
 
-/** In the order in which a build lists its gear. */
+/** The gear slots, in the order in which a build lists them. */
 export const GEAR_SLOT_TERM = {
   Weapon: 'ET_WEAPON',
   Gloves: 'ET_GLOVES',
@@ -88,13 +88,13 @@ export const SKILL_SLOT_TERM = {
   basic: 'SI_SKILL1',
   special: 'SI_SKILL2',
   hyper: 'SI_SKILL3',
-  /** As the table of team needs calls it. */
+  /** The name of the slot `hyper` in the table of team needs. */
   ultimate: 'SI_SKILL3',
   passive: 'SI_PASSIVE_SKILL',
   astand: 'SI_PASSIVE_SKILL',
 } as const;
 
-/** Skill slots as the battle packets name them. */
+/** Skill slots by their names in the battle packets. */
 export const WIRE_SLOT_TERM = {
   NSI_SKILL_1_ATTACK: 'SI_SKILL1',
   NSI_SKILL_2_SPECIAL: 'SI_SKILL2',

@@ -1,4 +1,4 @@
-// The game's own words: taken from the game data in the player's data language, and marked with that language.
+// Game terms: words from the game data, in the language that the player has chosen for the game's names.
 import { activeLocale, lookUp, PSEUDO_LOCALE, pseudoTerm, TERM_OVERRIDES } from '@orvane/shared';
 import { englishUi } from './messages.tsx';
 
@@ -10,8 +10,8 @@ interface FoundTerm {
 }
 
 /**
- * English readers get the program's own word before the game's. All others get the game's word, and an English one where
- * the game data lacks it.
+ * In English, Orvane's own word is preferred to the game's. In other languages it is the game's word, or an English one
+ * if the game data lacks it.
  */
 function findTerm(id: string, wantEnglish: boolean, catalog: Readonly<Record<string, string>>): FoundTerm {
   const preferred = lookUp(TERM_OVERRIDES, id);
@@ -26,12 +26,12 @@ function dataTerm(id: string): FoundTerm {
   return findTerm(id, data === 'en', terms.data);
 }
 
-/** A game word that stands alone, such as a label or a column head: in the data language. */
+/** A game term that stands alone, such as a label or a column head: in the data language. */
 export function term(id: string): string {
   return shown(dataTerm(id).text);
 }
 
-/** A game word inside a sentence of the interface: in the interface language. */
+/** A game term inside a sentence of the interface: in the interface language. */
 export function termParam(id: string): string {
   return shown(findTerm(id, englishUi(), activeLocale().terms.ui).text);
 }
@@ -40,7 +40,7 @@ function shown(text: string): string {
   return activeLocale().ui === PSEUDO_LOCALE ? pseudoTerm(text) : text;
 }
 
-/** A game text with its numbered holes filled: "T{0}" with 3 is "T3". A hole without a value stays. */
+/** Fills the placeholders of a game text: "T{0}" with 3 is "T3". A placeholder without a value stays. */
 export function fillGameTemplate(
   template: string,
   values: readonly (string | number | null | undefined)[],
@@ -48,7 +48,7 @@ export function fillGameTemplate(
   return template.replace(/\{(\d+)\}/g, (hole, index) => String(values[Number(index)] ?? hole));
 }
 
-/** The marks of an element that shows a game term, or without an id a name from the game data. */
+/** The attributes of an element that shows a game term, or without an id a name from the game data. */
 export function gameText(id?: string): Readonly<Record<string, string>> {
   const { ui, data } = activeLocale();
   const lang = id === undefined || dataTerm(id).fromCatalog ? data : 'en';

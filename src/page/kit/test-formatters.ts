@@ -1,4 +1,4 @@
-// Hands the formatters to a test that calls them in a browser.
+// Makes the formatters available to a test that calls them in a browser.
 import * as formatters from './formatters.ts';
 import * as messages from './messages.tsx';
 

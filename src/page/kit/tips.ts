@@ -1,4 +1,4 @@
-// Tips: an element declares its own with `tipProps`, and one layer shows them all.
+// Tips: small bubbles with an explanation. An element gets one with `tipProps`, and `TipLayer` shows it.
 export {
   readTip,
   type TipContent,

@@ -30,7 +30,7 @@ interface PlateProps {
   unit: UnitRef;
   /** In px; 42 when left out. */
   size?: number;
-  /** Marks that stand on the plate, as a number at its corner. */
+  /** Drawn on top of the picture, such as a number at its corner. */
   children?: ReactNode;
 }
 
@@ -44,7 +44,7 @@ export function Plate({ unit, size, children }: PlateProps) {
   );
 }
 
-/** The marks of game text for a unit's name; a unit without a name is worded by the page itself. */
+/** The attributes of game text for a unit's name. None if the name is missing and the page words it. */
 export function unitNameProps({ name }: UnitRef) {
   return name === null ? {} : gameText();
 }
@@ -54,11 +54,11 @@ function draftState({ bannedInDraft, fielded }: UnitSummaryView): string {
   return fielded ? t('match.unit.fielded') : t('match.unit.notFielded');
 }
 
-/** The room for a tile's name, and the text size of names and small tags, as in the styles. */
+/** The width for a tile's name, and the text size of names and small tags. Both as in the styles. */
 const NAME_ROOM_PX = 46;
 const TEXT_PX = 11;
 
-/** Whether a name needs more room than one line has, and whether it has words to go on with. */
+/** For a name that is too long for one line: whether it has several words, and so can take two lines. */
 function nameLength(label: string): 'words' | 'word' | undefined {
   if (estimateTextPx(label, TEXT_PX) <= NAME_ROOM_PX) return undefined;
   return label.includes(' ') ? 'words' : 'word';
@@ -100,12 +100,12 @@ export function UnitTile({ unit, side }: { unit: UnitSummaryView; side: SideName
 
 interface RosterStripProps {
   roster: readonly UnitSummaryView[];
-  /** Where it stands and which colour it takes; messages speak of it by its owner. */
+  /** The side on which the roster is drawn, and its colour. Messages use `owner` to name the side. */
   side: SideName;
   owner: SideRef;
 }
 
-/** A side's roster in one row; the opponent's is mirrored, so that both begin at the outer edge. */
+/** A side's units in a row. The opponent's are in reverse order, so that both rosters start at the outer edge. */
 export function RosterStrip({ roster, side, owner }: RosterStripProps) {
   if (roster.length === 0) return <p className="dim">{t('match.roster.notCaptured')}</p>;
   const units = side === 'self' ? roster : roster.toReversed();
@@ -137,7 +137,7 @@ export function UnitBadge({ unit, side, note }: { unit: UnitRef; side?: SideName
   );
 }
 
-/** Nothing for a complete match. */
+/** Shows the status of a match that is not complete. */
 export function StatusBadge({ status }: { status: MatchStatus }) {
   if (status === 'complete') return null;
   return (
@@ -161,7 +161,7 @@ export function TagChips({ tags, small = false }: { tags: readonly string[]; sma
   );
 }
 
-/** What a small tag takes beside its text, with the gap before it, and what the count of further tags takes. */
+/** The width of a small tag without its text but with the gap before it, and the width of a count such as "+3". */
 const TAG_FRAME_PX = 18;
 const MORE_PX = 32;
 
@@ -176,7 +176,7 @@ function tagsWithin(tags: readonly string[], roomPx: number): number {
   return tags.length;
 }
 
-/** The tags on one line. Those without room are counted at its end, and a tip names them. */
+/** As many tags as fit on one line. The others are counted at the end, such as "+3", with a tip that lists them. */
 export function TagLine({ tags }: { tags: readonly string[] }) {
   const line = useRef<HTMLUListElement>(null);
   const [whole, setWhole] = useState(1);
@@ -189,7 +189,7 @@ export function TagLine({ tags }: { tags: readonly string[] }) {
     observer.observe(current);
     return () => observer.disconnect();
   }, [tags]);
-  // The first stands there in any case, if need be cut.
+  // The first tag is always shown, cut if necessary.
   const shown = Math.max(1, whole);
   const rest = tags.slice(shown);
   return (

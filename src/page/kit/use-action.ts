@@ -1,13 +1,13 @@
-// The requests that a screen's buttons set off: which of them runs, and the words of the last failure.
+// For the requests of a screen's buttons: which one is running, and why the last one failed.
 import { useState } from 'react';
 import { errorMessage } from './requests.ts';
 
 export interface Action<Name extends string = string> {
   busy: boolean;
-  /** Which of several requests runs, the newest if there are more. */
+  /** The name of the running request; the newest if several run. */
   running: Name | null;
   error: string | null;
-  /** Which of several requests the error is of. */
+  /** The name of the request that failed with `error`. */
   failed: Name | null;
   run(request: () => Promise<unknown>, name?: Name): void;
 }

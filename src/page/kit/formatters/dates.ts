@@ -1,5 +1,5 @@
-// Dates, clock times, relative times and spans. Dates are the player's local ones unless a name says UTC. What the main
-// process tells comes as ISO text, what the page has worked out as milliseconds.
+// Dates, clock times, relative times and spans, in the player's time zone unless a name says UTC. Times from the main
+// process are ISO texts; times that the page has computed are milliseconds.
 import { remember } from '@orvane/shared';
 import { englishUi, t } from '../messages.tsx';
 import { current, type LocaleFormatters, pseudoWords } from './locale-formatters.ts';
@@ -7,7 +7,7 @@ import { current, type LocaleFormatters, pseudoWords } from './locale-formatters
 export const MINUTE = 60_000;
 export const HOUR = 60 * MINUTE;
 export const DAY = 24 * HOUR;
-/** A longer pause than this between two fights starts a new play session. */
+/** After a longer pause than this, the next fight starts a new play session. */
 export const SESSION_GAP_MS = 60 * MINUTE;
 
 const DATE_PATTERNS = {
@@ -19,12 +19,12 @@ const DATE_PATTERNS = {
 
 type DatePattern = keyof typeof DATE_PATTERNS;
 
-/** An instant in milliseconds, with its year when it is not this year's. */
+/** A date. The year is only written if it is not the current one. */
 export function dateText(at: number, pattern: DatePattern, now = Date.now()): string {
   return pseudoWords(localFormat(pattern, yearOf(at) !== yearOf(now), now).format(at));
 }
 
-/** English says both dates in full, around a dash. How other languages write a range, the platform knows. */
+/** A range of dates. English writes both in full around a dash; for other languages the platform has its own forms. */
 export function dateRangeText(from: number, to: number, pattern: DatePattern, now = Date.now()): string {
   if (englishUi()) return `${dateText(from, pattern, now)} \u2013 ${dateText(to, pattern, now)}`;
   const thisYear = yearOf(now);
@@ -32,7 +32,7 @@ export function dateRangeText(from: number, to: number, pattern: DatePattern, no
   return pseudoWords(format.formatRange(from, to));
 }
 
-/** The name of a weekday; 0 is Sunday, as 1 January 2023 was. */
+/** The name of a weekday; 0 is Sunday. The date below was a Sunday too. */
 export function weekdayName(day: number, width: 'long' | 'short' | 'narrow'): string {
   return pseudoWords(utcFormat({ weekday: width }).format(Date.UTC(2023, 0, 1 + day)));
 }
@@ -56,7 +56,7 @@ export function formatClock(at: number, now = Date.now()): string {
   return dateText(at, 'clock', now);
 }
 
-/** How long ago something happened; a clock may run up to five minutes ahead of this one. */
+/** How long ago something happened. Up to five minutes in the future count as now, as clocks differ. */
 export function formatAgo(iso: string | null, now: number): string {
   const at = instantOf(iso);
   if (at === null) return t('format.time.unknown');
@@ -71,18 +71,18 @@ export function formatAgo(iso: string | null, now: number): string {
   return days < 14 ? t('format.ago.days', { n: days }) : dateText(at, 'short', now);
 }
 
-/** The same, for now unless another time is given. */
+/** `formatAgo` with the present time, unless another one is given. */
 export function timeAgo(iso: string | null, now = Date.now()): string {
   return formatAgo(iso, now);
 }
 
-/** A duration is rounded to the second; a countdown never promises more time than is left. */
+/** A duration is rounded to the nearest second. A countdown is rounded down, so that it never shows too much time. */
 export function formatSpan(ms: number, style: 'duration' | 'countdown'): string {
   const span = Math.max(0, ms);
   return style === 'duration' ? durationText(span) : countdownText(span);
 }
 
-/** Also says how long a pause or a play session was, where seconds would tell nothing. */
+/** Also for the length of a pause or a play session, as it leaves out the seconds. */
 export function formatCountdown(ms: number): string {
   return formatSpan(ms, 'countdown');
 }
@@ -102,7 +102,7 @@ function countdownText(span: number): string {
   return h > 0 ? t('format.span.hoursMinutes', { h, m }) : t('format.span.minutes', { m });
 }
 
-/** How long something took, from its two instants. */
+/** The time between two ISO texts. */
 export function formatDuration(from: string | null, to: string | null): string {
   const start = instantOf(from);
   const end = instantOf(to);
@@ -110,7 +110,7 @@ export function formatDuration(from: string | null, to: string | null): string {
   return formatSpan(end - start, 'duration');
 }
 
-/** A key that two instants share exactly when they fall on the same local date. */
+/** A number that is the same for all times on the same local date. */
 export function calendarDay(at: number): number {
   const date = new Date(at);
   return Date.UTC(date.getFullYear(), date.getMonth(), date.getDate());
@@ -138,8 +138,8 @@ function localFormat(pattern: DatePattern, withYear: boolean, now: number): Intl
 }
 
 /**
- * A date formatter keeps the time zone it was made in, so a computer that moved needs new ones. What a zone is off UTC in
- * winter and in summer tells it from others.
+ * A date formatter keeps the time zone in which it was made. If the computer's zone changes, new formatters are needed.
+ * A zone is recognised by its offsets from UTC in winter and in summer.
  */
 function watchTimeZone(formatters: LocaleFormatters, now: number): void {
   const year = yearOf(now);

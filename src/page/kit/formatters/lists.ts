@@ -1,9 +1,9 @@
-// Lists and sentences put together as the interface language joins them.
+// Joins lists and sentences as the interface language does.
 import { remember } from '@orvane/shared';
 import { english, englishUi, t } from '../messages.tsx';
 import { current, pseudoWords } from './locale-formatters.ts';
 
-/** "and" and "or" put their word before the last item; "plain" only separates. */
+/** "and" and "or" put that word before the last item; "plain" only has separators. */
 export type ListKind = 'and' | 'or' | 'plain';
 
 export function formatList(items: readonly string[], kind: ListKind = 'and'): string {
@@ -14,7 +14,7 @@ export function formatList(items: readonly string[], kind: ListKind = 'and'): st
     .join('');
 }
 
-/** What stands between the items of a list whose items are elements: separator i follows item i. */
+/** The separators of a list, for items that are elements and not text. Separator i follows item i. */
 export function listSeparators(count: number, kind: ListKind = 'and'): string[] {
   if (count < 2) return [];
   if (kind === 'plain') return Array(count - 1).fill(plainSeparator());
@@ -22,7 +22,7 @@ export function listSeparators(count: number, kind: ListKind = 'and'): string[] 
   return parts.filter(({ type }) => type === 'literal').map(({ value }) => pseudoWords(value));
 }
 
-/** What the script of the interface language sets between two sentences. */
+/** What stands between two sentences: a space, but nothing in Chinese and Japanese. */
 export function sentenceGap(): string {
   return /^(ja|zh)/.test(current().ui) ? '' : ' ';
 }
@@ -35,7 +35,7 @@ export function joinSentences(parts: readonly (string | null)[]): string {
 function listFormat(kind: 'and' | 'or'): Intl.ListFormat {
   const { lists, tag } = current();
   const type = kind === 'and' ? 'conjunction' : 'disjunction';
-  // British English sets no comma before the last "and".
+  // `en-GB`, as British English has no comma before the last "and".
   return remember(
     lists,
     kind,
@@ -43,13 +43,13 @@ function listFormat(kind: 'and' | 'or'): Intl.ListFormat {
   );
 }
 
-// In its message the separator stands between two items, where a translator sees what it does. Marks that no text holds
-// cut it out.
+// The separator is translated in a message with an item on either side, so that translators see its use. To get the
+// separator alone, the items are filled with characters that no text has, and cut off.
 const LIST_HEAD = '\u0001';
 const LIST_ITEM = '\u0002';
 const SEPARATOR = new RegExp(`${LIST_HEAD}(.*?)${LIST_ITEM}`, 's');
 
-/** English stands in for a translation that has no place for both marks. */
+/** The separator of a plain list. If a translation lacks one of the two items, the English separator is used. */
 function plainSeparator(): string {
   const formatters = current();
   formatters.plain ??= separatorBy(t) ?? separatorBy(english) ?? '';

@@ -13,19 +13,19 @@ import {
 export interface LocaleFormatters {
   readonly version: number;
   readonly ui: InterfaceLocale;
-  /** Of dates, clocks and, outside English, lists. */
+  /** The language tag for dates, times and lists. English lists have their own. */
   readonly tag: string;
   readonly numberTag: string;
   readonly collation: string;
   readonly numbers: Map<string, Intl.NumberFormat>;
-  /** Of dates in local time, for the time zone that `zone` tells. */
+  /** Date formatters in local time. They are only good for the time zone in `zone`. */
   readonly dates: Map<string, Intl.DateTimeFormat>;
   readonly utc: Map<string, Intl.DateTimeFormat>;
   readonly lists: Map<string, Intl.ListFormat>;
   zone: string;
   collator: Intl.Collator | null;
   percent: { readonly prefix: string; readonly suffix: string } | null;
-  /** What separates the items of a plain list. */
+  /** The separator of a plain list, once it was needed. */
   plain: string | null;
 }
 
@@ -55,7 +55,7 @@ function formattersFor({ version, ui, data, system }: ActiveLocale): LocaleForma
   };
 }
 
-/** An English interface writes dates as the system's own English does: day before month in Britain. */
+/** An English interface writes dates like the system's own English, with the day before the month in Britain. */
 function formatTagFor(ui: InterfaceLocale, system: readonly string[]): string {
   if (ui === PSEUDO_LOCALE) return 'en-US';
   if (ui !== 'en') return ui;
@@ -72,22 +72,21 @@ function englishTag(entry: string): string | null {
 }
 
 /**
- * English figures are those of `en-US`, whatever the system's English: 1,234.5, and not 1 234,5 as in South Africa. The
- * pseudo-locale has no forms of its own.
+ * English numbers are always written as in `en-US`: 1,234.5, even where the system's English would write 1 234,5. So
+ * are those of the pseudo-locale.
  */
 function numberTagFor(ui: InterfaceLocale): string {
   return ui === 'en' || ui === PSEUDO_LOCALE ? 'en-US' : ui;
 }
 
 /**
- * The rule beside the other two: names sort as their own language sorts them, whatever the interface speaks. That
- * language's name is the tag already.
+ * Names are sorted by the rules of the data language, in which they are written, whatever the interface language is.
  */
 function collationTagFor(data: Locale): string {
   return data;
 }
 
-/** Words that the platform made, accented under the pseudo-locale like every text of the catalogs. */
+/** Gives a text from the platform's formatters accents under the pseudo-locale, like the texts of the catalogs. */
 export function pseudoWords(text: string): string {
   if (current().ui !== PSEUDO_LOCALE || !/[A-Za-z]/.test(text)) return text;
   return PSEUDO_OPEN + accent(text) + PSEUDO_CLOSE;

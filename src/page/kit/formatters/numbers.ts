@@ -10,11 +10,11 @@ export interface NumberOptions {
   maxDecimals?: number;
   /** Group separators are on unless this is false. */
   grouping?: boolean;
-  /** "always" writes a plus before a percentage that carries no minus; "auto", as without it, does not. */
+  /** "always" writes a plus before a percentage that has no minus. The default is "auto". */
   sign?: 'always' | 'auto';
 }
 
-/** The true minus sign. `formatNumber` leaves its sign to the language. */
+/** The minus sign, which is longer than a hyphen. `formatNumber` does not use it: there the language chooses. */
 export const MINUS = '\u2212';
 
 export function formatNumber(value: number, options: NumberOptions = {}): string {
@@ -30,7 +30,7 @@ export function formatFixed(value: number, decimals: number): string {
   return formatNumber(value, { decimals, grouping: false });
 }
 
-/** With its sign, which a value that rounds to zero has not. */
+/** A number with a plus or a minus, or with neither if it rounds to zero. */
 export function formatSigned(value: number, options: NumberOptions = {}): string {
   const { min, max } = digitsOf(options, 3);
   const magnitude = rounded(Math.abs(value), max);
@@ -38,7 +38,7 @@ export function formatSigned(value: number, options: NumberOptions = {}): string
   return sign + write(magnitude, min, max, options.grouping !== false);
 }
 
-/** A rating change. */
+/** A change of the rating. */
 export function formatDelta(delta: number | null): string {
   return delta === null ? t('format.delta.none') : formatSigned(delta, { grouping: false });
 }
@@ -78,7 +78,7 @@ function digitsOf({ decimals, maxDecimals }: NumberOptions, most: number): { min
   return decimals === undefined ? { min: 0, max: maxDecimals ?? most } : { min: decimals, max: decimals };
 }
 
-/** Rounds as `toFixed` does, so that the sign and the digits always speak of the same number. */
+/** Rounds as `toFixed` does, so that the sign always fits the digits. */
 function rounded(value: number, decimals: number): number {
   return Number(value.toFixed(decimals));
 }
@@ -100,7 +100,7 @@ function write(value: number, min: number, max: number, grouping: boolean): stri
   return format.format(value);
 }
 
-/** What the language sets around a percentage: its figure is written here, since the platform rounds and signs it otherwise. */
+/** What the language writes before and after a percentage. The platform would round the number differently. */
 function percentAffixes(): { readonly prefix: string; readonly suffix: string } {
   const formatters = current();
   if (formatters.percent === null) {

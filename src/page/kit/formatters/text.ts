@@ -1,4 +1,4 @@
-// Texts compared and measured: their order, and the room that they take.
+// Sorts texts and estimates their width.
 import { graphemes, isWide } from '@orvane/shared';
 import { current } from './locale-formatters.ts';
 
@@ -7,14 +7,14 @@ export { firstGrapheme, graphemes, isWide, shortened, truncateToWidth } from '@o
 /** Stands in a cell that has nothing to show. */
 export const NOTHING = '–';
 
-/** The order in which a list shows two names: case and accents do not count, and 2 comes before 10. */
+/** Compares two names for sorting: case and accents do not count, and 2 comes before 10. */
 export function compareText(a: string, b: string): number {
   const formatters = current();
   formatters.collator ??= new Intl.Collator(formatters.collation, { sensitivity: 'base', numeric: true });
   return formatters.collator.compare(a, b);
 }
 
-/** About how wide a text will be, for a layout that is settled before anything is drawn. */
+/** Roughly how wide a text will be, for layouts that are computed before anything is drawn. */
 export function estimateTextPx(text: string, fontPx: number): number {
   let widthAt11 = 0;
   for (const grapheme of graphemes(text)) widthAt11 += isWide(grapheme) ? 11 : 6.4;

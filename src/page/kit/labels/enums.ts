@@ -1,4 +1,4 @@
-// Words for the codes of enumerations: a new code never breaks a screen, it shows as it is.
+// Words for the codes of enumerations. A new code that has no word yet is shown as it is.
 import type { CodedParams, MessageKey } from '@orvane/shared';
 import { has, t } from '../messages.tsx';
 
@@ -14,7 +14,7 @@ export function enumWord(group: EnumGroup, code: string, params?: CodedParams): 
   return enumValue(group, code) === null ? null : t(`enum.${group}.${code}` as MessageKey, params);
 }
 
-/** A read-only map whose words are computed at every read, so that they follow the language. */
+/** A read-only record whose words are looked up at every read, so that they follow a change of the language. */
 export function wordsOf<K extends string>(
   keys: readonly K[],
   wordOf: (key: K) => string,

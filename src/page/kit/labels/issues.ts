@@ -3,7 +3,7 @@ import type { SideName, TeamName } from '@orvane/shared';
 import { enumWord } from './enums.ts';
 import { sideRef, sideSelect } from './sides.ts';
 
-/** Data-quality issues that concern one side, and arrive with "self_" or "opponent_" before them. */
+/** The issues that concern one side. In a match they have the prefix "self_" or "opponent_". */
 const SIDE_ISSUES: ReadonlySet<string> = new Set([
   'identity_unknown',
   'duplicate_units',
@@ -22,6 +22,6 @@ export function issueLabel(code: string, selfTeam: TeamName | null): string {
   const [, side, issue = ''] = SIDE_ISSUE.exec(code) ?? [];
   if (SIDE_ISSUES.has(issue))
     return enumWord('issue', issue, sideSelect(sideRef(side as SideName, selfTeam))) ?? code;
-  // A side's issue that does not name its side has no words that would be true.
+  // An issue of one side without the prefix is shown as its code, as its words would name a side.
   return SIDE_ISSUES.has(code) ? code : (enumWord('issue', code) ?? code);
 }

@@ -28,7 +28,7 @@ export function surrenderMark({ surrendered }: Pick<MatchSummaryView, 'surrender
   return surrendered === true ? t('format.surrendered') : null;
 }
 
-/** A match in a list does not tell whether the game confirmed that somebody gave up. */
+/** The matches of a list lack `giveUpAckSeen`. */
 type Ending = Pick<MatchSummaryView, 'battleEndReason' | 'unnamedValues' | 'surrendered'> &
   Partial<Pick<MatchDetailView, 'giveUpAckSeen'>>;
 
@@ -82,10 +82,10 @@ export function mapLabel(map: string): string {
   return pieces.map((piece) => piece.slice(0, 1).toUpperCase() + piece.slice(1)).join(' ');
 }
 
-/** What the record says of a mode or a map that was not seen. */
+/** The stored name of a mode or a map that was not captured. */
 const UNSEEN = 'unknown';
 
-/** What was played and where, as far as it was seen. */
+/** The mode and the map of a match, as far as they were captured. */
 export function modeAndMap({
   mode,
   map,

@@ -5,25 +5,25 @@ import { enumWord } from './enums.ts';
 export const A_TEAM: TeamName = 'Ateam';
 export const B_TEAM: TeamName = 'Bteam';
 
-/** Whose something is, for the messages that speak of it. */
+/** A side, with all that a message needs to name it. */
 export interface SideRef {
   side: SideName;
-  /** Whether the match knows which team was the player's. */
+  /** Whether it is known which team was the player's. */
   placed: boolean;
   team: TeamName;
-  /** Only where the player fought no other player. */
+  /** Only set for a fight against a boss. */
   foe?: 'boss';
 }
 
-/** The side whose colour stands for it; none when the match does not know the player's side. */
+/** The side whose colour to use; undefined when it is unknown which side was the player's. */
 export function sideTone({ placed, side }: Pick<SideRef, 'placed' | 'side'>): SideName | undefined {
   return placed ? side : undefined;
 }
 
-/** The parameters by which a message chooses its words for a side. */
+/** The message parameters that choose the words for a side. */
 type SideSelect = Readonly<{ side: SideName | 'boss' | 'team'; team: string }>;
 
-/** Where nobody knows the player's side, team A counts as theirs, as in the main process. */
+/** If the player's team is unknown, `self` stands for team A, as in the main process. */
 export function sideRef(
   side: SideName,
   selfTeam: TeamName | null,

@@ -1,11 +1,11 @@
-// Skill slots and attack types, by their names in the game data and in the battle packets.
+// Words for skill slots and attack types, which have one name in the game data and another in the battle packets.
 import { lookUp } from '@orvane/shared';
 import { firstGrapheme } from '../formatters.ts';
 import { has, t } from '../messages.tsx';
 import { SKILL_SLOT_TERM, term, WIRE_SLOT_TERM } from '../terms.ts';
 import { enumWord } from './enums.ts';
 
-/** The skill slots of the game data: `SKILL_SLOT_TERM` also has a word of the table of team needs. */
+/** The skill slots of the game data. `SKILL_SLOT_TERM` also has "ultimate", which only the table of team needs uses. */
 const CATALOG_SLOTS: ReadonlySet<string> = new Set(['basic', 'special', 'hyper', 'passive', 'astand']);
 
 export function skillSlotTerm(slot: string | null): string | null {
@@ -19,8 +19,8 @@ export function skillSlotLabel(slot: string | null): string {
 }
 
 /**
- * Stands for a skill without a picture: the first letter of its slot's word. Where the game has no word for the slot, each
- * translation names the letter, since its own words for two slots may begin alike.
+ * The letter that stands for a skill without a picture: the first one of its slot's game term. For slots without a game
+ * term the translations give the letter, as the words for two slots may begin with the same one.
  */
 export function skillSlotLetter(slot: string | null): string {
   const own = `unit.skill.pip.${slot ?? 'unknown'}`;
@@ -29,7 +29,7 @@ export function skillSlotLetter(slot: string | null): string {
 
 const WIRE_SLOTS = Object.keys(WIRE_SLOT_TERM);
 
-/** The term of a skill slot that the battle packets give by its number or its name. */
+/** The game term for a skill slot of the battle packets, which is a number or a name there. */
 export function wireSlotTerm(slot: number | string | null): string | null {
   if (slot === null) return null;
   const name = typeof slot === 'number' ? WIRE_SLOTS[slot - 1] : slot;
@@ -43,7 +43,7 @@ export function wireSlotLabel(slot: number | string | null): string | null {
   return typeof slot === 'number' ? t('format.slot.numbered', { n: slot }) : slot;
 }
 
-/** A second skill of a slot, such as `attack2`, stands beside the first. */
+/** The order of skills by their slot. A second skill of a slot, such as `attack2`, stands beside the first. */
 const SLOT_RANKS: Readonly<Record<string, number>> = {
   passive: 0,
   astand: 0,
@@ -60,7 +60,7 @@ export function skillSlotRank(slot: string | null): number {
   return (slot === null ? null : lookUp(SLOT_RANKS, slot)) ?? 9;
 }
 
-/** The word of an attack type that is no game term. */
+/** The word for an attack type that has no game term. */
 export function attackTypeLabel(type: string): string | null {
   return enumWord('attackType', type);
 }

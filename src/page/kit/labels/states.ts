@@ -6,10 +6,10 @@ import { enumWord } from './enums.ts';
 
 export type ShownCaptureState = CaptureState | 'listening';
 
-/** While the game is open, it is never silent for so long. */
+/** An open game always sends something within this time. */
 const SILENCE_MS = 5 * MINUTE;
 
-/** A capture that does not hear the game only listens: it may well do so on the wrong adapter. */
+/** Shows a capture without packets of the game as "listening", as it may be on the wrong adapter. */
 export function shownCaptureState({ state, heardAt }: CaptureStatus): ShownCaptureState {
   const hears = heardAt !== null && Date.now() - Date.parse(heardAt) < SILENCE_MS;
   return state === 'capturing' && !hears ? 'listening' : state;
@@ -19,7 +19,7 @@ export function lastHeardText({ heardAt }: CaptureStatus): string {
   return heardAt === null ? t('common.nothingHeard') : t('common.lastHeard', { when: formatWhen(heardAt) });
 }
 
-/** Whether it runs or is about to. */
+/** Whether the capture runs or is about to. */
 export function isCapturing(capture: CaptureStatus | null): boolean {
   const state = capture?.state;
   return state === 'capturing' || state === 'starting' || state === 'restarting';
@@ -37,7 +37,7 @@ export function shortHash(hex: string | null, length = 12): string {
   return hex ? hex.slice(0, length) : t('format.hash.none');
 }
 
-/** How many matches were left out for which reasons; an empty text when none was. */
+/** Tells how many matches were left out, for each reason. Empty if none was. */
 export function skipsSentence(skipped: readonly { reason: string; count: number }[]): string {
   return formatList(
     skipped.map(

@@ -1,4 +1,4 @@
-// Stats and their values, as far as they were captured.
+// Words for stats, and their values as text.
 import { lookUp, type SheetStat, type StatLineView } from '@orvane/shared';
 import {
   formatInteger,
@@ -47,7 +47,7 @@ export function statValue({
   return stat !== null && unscaledRate(stat) ? rawValue(value) : formatNumber(value, ALL_DECIMALS);
 }
 
-/** Of the rates that are no percentages nothing tells the scale: the stored number is shown as it is. */
+/** Whether a stat is a rate of unknown scale, whose stored number is shown as it is. */
 function unscaledRate(stat: string): boolean {
   return /^NST_(NV_)?RATE_/.test(stat);
 }
@@ -56,7 +56,7 @@ function rawValue(value: number): string {
   return t('format.value.raw', { value: String(value) });
 }
 
-/** A figure of a stat sheet; a percentage is a ratio. */
+/** A figure of a stat sheet. With `percent`, 0.5 is 50%. */
 export function sheetNumber(value: number, percent: boolean): string {
   return percent ? formatPercent(value, { decimals: 2, grouping: false }) : formatInteger(value);
 }
@@ -65,6 +65,6 @@ export function sheetNumber(value: number, percent: boolean): string {
 export function ledgerNumber(value: number | null, kind: string): string {
   if (value === null) return t('format.na');
   if (kind === 'rate') return formatPercent(value, { decimals: 1, grouping: false });
-  // Rounded first: 1.45 is a little less as a double, and the formatter would cut its half.
+  // Rounded here, as the formatter would turn 1.45 into 1.4: the number is stored as a little less than 1.45.
   return formatNumber(Math.round(value * 10) / 10, { maxDecimals: 1 });
 }

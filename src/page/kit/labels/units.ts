@@ -3,7 +3,7 @@ import type { UnitRef } from '@orvane/shared';
 import { firstGrapheme, graphemes, isWide } from '../formatters.ts';
 import { t } from '../messages.tsx';
 
-/** The id of what came without one. */
+/** The id that stands for a missing one. */
 export const NO_ID = 0;
 
 export function unitLabel({ name, templateId }: Pick<UnitRef, 'name' | 'templateId'>): string {
@@ -13,7 +13,7 @@ export function unitLabel({ name, templateId }: Pick<UnitRef, 'name' | 'template
   );
 }
 
-/** The letters that a portrait shows when it has no picture. */
+/** The letters in place of a unit's missing picture. */
 export function monogram(name: string | null, templateId: number): string {
   if (!name?.trim()) return `#${String(templateId).slice(-2)}`;
   const variant = /[(（](.*?)[)）]/s.exec(name)?.[1]?.trim() ?? '';

@@ -14,21 +14,21 @@ import {
 } from './sorting.ts';
 import { Table, type TableProps } from './Table.tsx';
 
-/** So many rows are moved within a frame. */
+/** A table with at most this many rows is drawn whole, as these can be sorted within a frame. */
 const DRAWN_WHOLE = 60;
 
 export interface TableColumn<Row> extends SortColumn<Row> {
   label: string;
-  /** The label is heard and not seen. */
+  /** Hides the label from the eye, but not from screen readers. */
   spoken?: boolean;
-  /** What a tip on the head explains. */
+  /** The text of the tip on the column's head. */
   help?: string;
-  /** Words begin where their column begins; figures, as most cells hold, end where it ends. */
+  /** For columns of words, which are aligned left. All others are aligned right, as figures are. */
   words?: boolean;
-  /** The figure that matters most. */
+  /** Highlights the column with the most important figure. */
   strong?: boolean;
   cell(row: Row): ReactNode;
-  /** `empty`, a zero or nothing known, steps back; `unknown` leaves out what some matches do not tell. */
+  /** `empty` dims the cell, for a zero or a dash. `unknown` marks a figure that leaves out some matches. */
   state?(row: Row): 'empty' | 'unknown' | null;
 }
 
@@ -36,21 +36,21 @@ interface ColumnTableProps<Row> extends Pick<TableProps, 'name' | 'label' | 'cla
   columns: readonly TableColumn<Row>[];
   rows: readonly Row[];
   rowKey(row: Row): Key;
-  /** The marks and the tip of a row. */
+  /** Attributes of a row, such as `data-` marks or a tip. */
   rowProps?(row: Row): ComponentProps<'tr'> & Record<`data-${string}`, unknown>;
-  /** A further row, by a key of its own, that is open below this one. Rows of a `long` table are all of one line. */
+  /** An open row below this one, with a key of its own. Not for a `long` table. */
   below?(row: Row): ReactNode;
-  /** Stands there in place of a table without rows. */
+  /** The text in place of a table without rows. */
   none?: string;
-  /** Says how many rows stand last because little is known of them. */
+  /** The note on how many rows come last because they count too few matches. */
   thinNote?(count: number, total: number): string;
-  /** All rows are of one line, so that of many only those near the eye need to be drawn. */
+  /** Draws only the rows near the view if there are many. Every row must be one line high. */
   long?: boolean;
-  /** Without it the rows keep the order in which they come. */
+  /** Lets the player sort the table. Without it the rows keep their order. */
   sorting?: TableSorting;
 }
 
-/** A table with an order of its own: a click on a head draws nothing else. */
+/** A table that keeps its own sorting, so that a click on a head draws nothing outside the table again. */
 export function SortedTable<Row>(props: ColumnTableProps<Row>) {
   return <ColumnTable {...props} sorting={useTableSort()} />;
 }
@@ -65,13 +65,13 @@ export function ColumnTable<Row>(props: ColumnTableProps<Row>) {
   const inView = long && rows.length > DRAWN_WHOLE;
   const draw = (row: Row, place: number) => (
     <TableRow
-      // Of a long table, rows that come into view take the elements of those that go.
+      // In a long table, a row that scrolls into view reuses the element of one that scrolls out.
       key={inView ? place : rowKey(row)}
       row={row}
       columns={columns}
       rowProps={rowProps}
       thin={sinks(row)}
-      // The head is the first row.
+      // Rows count from 1, and the head is the first row.
       place={inView ? place + 2 : undefined}
     />
   );
@@ -114,7 +114,7 @@ function Head({ column, sorting }: HeadProps) {
   const { key, value, label, spoken, help, words } = column;
   const tip = help === undefined ? null : { title: label, body: help };
   const className = words ? undefined : 'num';
-  // A narrow head breaks between words, and not after their hyphens or before a stroke.
+  // In a narrow column the label breaks only between words, not after a hyphen or before a slash.
   const text = label.replaceAll(/[-–]/g, '$&\u2060').replaceAll(' /', '\u00A0/');
   if (sorting === undefined || value === undefined)
     return (
@@ -147,7 +147,7 @@ interface TableRowProps<Row> extends Pick<ColumnTableProps<Row>, 'columns'> {
   place: number | undefined;
 }
 
-/** Drawn once: another order of a short table only moves it. */
+/** Memoized, as sorting a short table only moves its rows. */
 const TableRow = memo(function TableRow<Row>(props: TableRowProps<Row>) {
   const { row, columns, rowProps, thin, place } = props;
   return (
@@ -178,7 +178,7 @@ function cellClass({ words, strong }: TableColumn<never>): string | undefined {
 
 type WidestCellsProps<Row> = Pick<ColumnTableProps<Row>, 'rows' | 'columns'>;
 
-/** Rows without height that hold the widest cells: no column moves while the rows in view change. */
+/** Two rows without height that have the widest cells, so that no column changes its width while the table scrolls. */
 const WidestCells = memo(function WidestCells<Row>({ rows, columns }: WidestCellsProps<Row>) {
   const widest = columns.map(({ value }) => (value === undefined ? [] : widestOf(rows, value)));
   return (
@@ -199,7 +199,7 @@ const WidestCells = memo(function WidestCells<Row>({ rows, columns }: WidestCell
   );
 }) as <Row>(props: WidestCellsProps<Row>) => ReactNode;
 
-/** The row with the longest value, and one without any: words may stand there instead. */
+/** The row with the longest value, and one without a value, where words may stand that are longer still. */
 function widestOf<Row>(rows: readonly Row[], value: (row: Row) => SortValue): (Row | undefined)[] {
   let most = -1;
   let widest: Row | undefined;
@@ -210,7 +210,7 @@ function widestOf<Row>(rows: readonly Row[], value: (row: Row) => SortValue): (R
   return [widest, rows.find((row) => value(row) === null)];
 }
 
-/** Grows with the room that a value takes within its column. */
+/** A rough measure of a value's width, to compare the values of one column. */
 function sizeOf(value: SortValue): number {
   if (value === null) return -1;
   if (typeof value === 'number') return Math.abs(value);

@@ -1,9 +1,9 @@
-// The body of a long table: of its rows, each of one line, only those near the eye are drawn.
+// The body of a long table. Only the rows near the view are drawn, so every row must be one line high.
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { useSearched } from './page-search.ts';
 
-/** In px, as the styles give it to a row of one line. */
+/** The height of a row in px, as in the styles. */
 const ROW_HEIGHT = 34;
 
 interface LongRowsProps<Row> {
@@ -14,7 +14,7 @@ interface LongRowsProps<Row> {
 export function LongRows<Row>({ rows, children }: LongRowsProps<Row>) {
   const body = useRef<HTMLTableSectionElement>(null);
   const [pane, setPane] = useState<{ element: Element; top: number } | null>(null);
-  // Each time anew: what stands above the table grows and shrinks with every answer.
+  // Measured after every drawing, as the content above the table can change its height.
   useLayoutEffect(() => {
     const element = body.current?.closest('.pane');
     if (!element || !body.current) return;
@@ -42,7 +42,7 @@ export function LongRows<Row>({ rows, children }: LongRowsProps<Row>) {
   );
 }
 
-/** Keeps the place of the rows that are not drawn. */
+/** An empty row as high as the rows that are not drawn. */
 function Gap({ rows }: { rows: number }) {
   // biome-ignore lint/a11y/noAriaHiddenOnFocusable: a row without cells takes no focus
   return rows > 0 && <tr aria-hidden="true" style={{ height: rows * ROW_HEIGHT }} />;

@@ -1,4 +1,4 @@
-// A list that may hold thousands of rows: only those near the eye are drawn.
+// A list that may have thousands of rows. Only the rows near the view are drawn.
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { type ReactNode, type RefObject, useCallback } from 'react';
 import { useSearched } from './page-search.ts';
@@ -6,9 +6,9 @@ import { useSearched } from './page-search.ts';
 interface RowsProps<Item> {
   items: readonly Item[];
   itemKey(item: Item): string;
-  /** How high a row is as a rule, in px; each is measured once it is drawn. */
+  /** The usual height of a row in px. The real height is measured when a row is drawn. */
   height: number;
-  /** What scrolls: the list stands at its top. */
+  /** The element that scrolls. The list has to be at its top. */
   scroller: RefObject<HTMLElement | null>;
   className?: string;
   children(item: Item): ReactNode;
@@ -19,13 +19,14 @@ export function Rows<Item>({ items, itemKey, height, scroller, className, childr
     count: items.length,
     getScrollElement: () => scroller.current,
     estimateSize: () => height,
-    // Another function at each scroll would have the whole list laid out anew.
+    // A new function at every drawing would make the virtualizer lay out the whole list again.
     getItemKey: useCallback((at: number) => itemKey(items[at]!), [items, itemKey]),
     overscan: useSearched() ? items.length : 5,
-    // New rows come on top. Who has scrolled down goes on to see the same ones.
+    // New rows are added at the top. If the player has scrolled down, the rows in view stay where they are.
     anchorTo: scroller.current?.scrollTop ? 'end' : 'start',
   });
-  // A row that is higher than expected keeps those below it in place, but never on the way: that would end the way there.
+  // If a row above the view is higher than expected, the view is scrolled by the difference. Not while it scrolls, as
+  // that would end the scrolling.
   view.shouldAdjustScrollPositionOnItemSizeChange = ({ start }, _, { isScrolling, scrollOffset }) =>
     !isScrolling && start < (scrollOffset ?? 0);
   const drawn = view.getVirtualItems();

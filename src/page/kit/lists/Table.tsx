@@ -1,18 +1,18 @@
-// The frame of every table: its columns give way where there is little room, and only what still does not fit scrolls sideways.
+// The frame of every table. If the columns do not fit, they get tighter. Only then does the table scroll sideways.
 import { mark } from '@orvane/shared';
 import { type ComponentProps, useLayoutEffect, useRef } from 'react';
 import './Table.css';
 
 export interface TableProps extends ComponentProps<'table'> {
-  /** The accessible name, where no caption says it. */
+  /** The accessible name, if the table has no caption. */
   label?: string;
   /** The name by which styles and tools find this table. */
   name?: string;
 }
 
-/** Tells the styles whether the columns have to give way, and lets the keyboard scroll what is too wide even so. */
+/** Marks a table that does not fit as tight. If it is still too wide, the keyboard can reach and scroll it. */
 function fitColumns(frame: HTMLElement): void {
-  // Asking what is far from the eye for its width would lay it out.
+  // A table far from the view is not laid out yet, and to ask for its width would do so.
   if (!frame.checkVisibility({ contentVisibilityAuto: true })) return;
   const tooWide = () => frame.scrollWidth > frame.clientWidth;
   frame.removeAttribute('data-tight');
@@ -21,7 +21,7 @@ function fitColumns(frame: HTMLElement): void {
   else frame.removeAttribute('tabindex');
 }
 
-/** Plain rows and cells go inside. A cell of class `num` holds a figure; a row may carry `data-thin`. Its tips are a group. */
+/** Put plain rows and cells inside. Cells with a figure have the class `num`, rows with few matches `data-thin`. */
 export function Table({ label, name, children, className = '', ...rest }: TableProps) {
   const frame = useRef<HTMLDivElement>(null);
   const room = useRef<HTMLDivElement>(null);
@@ -35,7 +35,7 @@ export function Table({ label, name, children, className = '', ...rest }: TableP
   }, []);
   return (
     <div className="table-frame" ref={frame}>
-      {/* As wide as the frame and without height: no change of the table changes it. */}
+      {/* An empty element as wide as the frame. It is observed, as its size never changes with the table's content. */}
       <div ref={room} />
       <table
         {...rest}

@@ -10,12 +10,12 @@ import type { TableColumn } from './ColumnTable.tsx';
 import { isThin } from './sorting.ts';
 import './cells.css';
 
-/** Words in the place of a figure: they take a second line where the table is tight. */
+/** Words in place of a figure. In a tight table they may take two lines. */
 export function NoFigure({ children }: { children: ReactNode }) {
   return <span className="no-figure">{children}</span>;
 }
 
-/** A figure before the words that belong to it: in a column all figures end at one line, and the words begin there. */
+/** A figure before its words, such as "12 matches". In a column, the figures are aligned right and the words left. */
 export function LeadFigure({ children }: { children: string }) {
   return <span className="lead-figure">{children}</span>;
 }
@@ -31,7 +31,7 @@ export function UnitCell({ unit, side }: { unit: UnitRef; side?: SideName | unde
   );
 }
 
-/** The units that the rows are about. */
+/** The column with the unit that a row is about. */
 export function unitColumn<Row>(
   label: string,
   unit: (row: Row) => UnitRef,
@@ -47,7 +47,7 @@ export function unitColumn<Row>(
   };
 }
 
-/** Whole numbers, subdued where they are 0. */
+/** A column of whole numbers, in which zeros are dimmed. */
 export function countColumn<Row>(key: string, label: string, count: (row: Row) => number): TableColumn<Row> {
   return {
     key,
@@ -91,7 +91,7 @@ export function RecordBar({ wins, losses, undecided = 0 }: RecordBarProps) {
   );
 }
 
-/** Says what a section counts. */
+/** A sentence on what a section counts. */
 export function Caption({ children }: { children: ReactNode }) {
   return <p className="caption">{children}</p>;
 }
@@ -100,12 +100,12 @@ export function NoRows({ children }: { children: ReactNode }) {
   return <p className="dim">{children}</p>;
 }
 
-/** How these tables word an average: without decimals. */
+/** An average as these tables show it: without decimals. */
 export function whole(value: number): string {
   return formatInteger(value);
 }
 
-/** And how they word a share: 0.576 is "58%". */
+/** A share as these tables show it: 0.576 is "58%". */
 export function percent(ratio: number): string {
   return formatPercent(ratio);
 }

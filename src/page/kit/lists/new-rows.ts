@@ -1,7 +1,7 @@
-// Takes the keyboard to the first of the rows that a player asked for: the button that brings them moves away below.
+// When a player loads older rows, moves the focus to the first of them. Else it would stay on the button, far below.
 import type { MouseEvent } from 'react';
 
-/** For the click on such a button. Whoever goes elsewhere while the rows are on their way stays there. */
+/** The click handler of that button. If the player moves the focus while the rows load, it is left alone. */
 export function goToNewRows({ currentTarget: button }: MouseEvent<HTMLElement>): void {
   const screen = button.closest('.pane');
   if (screen === null) return;
@@ -9,7 +9,7 @@ export function goToNewRows({ currentTarget: button }: MouseEvent<HTMLElement>):
   const before = controls();
   const last = before[before.indexOf(button) - 1];
   if (last === undefined) return;
-  // A long list says how many rows it has, also of those that it does not draw.
+  // A long list does not draw all rows, but `aria-setsize` has their number.
   const known = Number(last.closest('[aria-setsize]')?.ariaSetSize ?? 0);
   const watcher = new MutationObserver(() => {
     if (button.isConnected && document.activeElement !== button) return watcher.disconnect();

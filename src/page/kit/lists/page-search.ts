@@ -1,10 +1,10 @@
-// The browser's own search finds only what is drawn: once the player turns to it, all lists of the screen draw all rows.
+// Lets the browser's own search find all rows: once the player opens it, the lists of the screen draw every row.
 import { useSyncExternalStore } from 'react';
 
 /** The pane in which the search was opened. */
 let searched: Element | null = null;
 
-/** True from when the search is opened until the player leaves the screen, also for a list that comes meanwhile. */
+/** True from the moment the search is opened until the player leaves the screen. */
 export function useSearched(): boolean {
   return useSyncExternalStore(watchKeys, isSearched);
 }

@@ -1,5 +1,5 @@
-// A newest-first list as a screen shows it: the newest rows, older ones on request, and the same length again
-// whenever something was stored.
+// A list that starts with its newest rows and loads older ones on request. When something new is stored, as many rows
+// as before are loaded again.
 import { useReducer, useState } from 'react';
 import { type AsyncState, errorMessage, useAsync } from '../requests.ts';
 import { cursorPaging, type FirstLoad, type ListPage } from './paging.ts';
@@ -13,10 +13,10 @@ interface PageRequest {
 }
 
 interface PagedRowsOptions<F extends string, Page> {
-  /** The field of an answer that holds its rows. */
+  /** The field of an answer that has the rows. */
   field: F;
   pageSize: number;
-  /** What is listed: another key is another list, which begins with one page. */
+  /** Stands for what is listed, such as the filters. With another key the list starts again with one page. */
   loadKey: string;
   list(request: PageRequest): Promise<Page>;
 }
@@ -33,7 +33,7 @@ interface PagedRows<Row, Page> {
 export interface OlderRowsState {
   loading: boolean;
   error: string | null;
-  /** Null while it cannot be asked for. */
+  /** Loads older rows; null while that is not possible. */
   show: (() => void) | null;
 }
 

@@ -1,6 +1,5 @@
-// Newest-first lists that grow at the top while the player asks for older rows: which rows stand together,
-// and which late answers are dropped. Older rows are fetched page by page and kept apart, so that the hundredth page comes
-// as fast as the first; only a change has all that is shown fetched anew.
+// The state of a list whose newest rows come first. Older rows are loaded page by page and added to those before. When
+// the list changes, all shown rows are loaded again as one page, and late answers for the old list are dropped.
 import type { AsyncState } from '../requests.ts';
 
 /** An answer that holds its rows in the field `F`. */
@@ -8,16 +7,16 @@ export type ListPage<F extends string> = Record<F, unknown[]> & { nextBefore: st
 
 export interface FirstLoad<Page> {
   page: Page;
-  /** The generation for which the load was started. */
+  /** The value of `gen` when the load was started. */
   gen: number;
 }
 
 interface PagingState<Row> {
-  /** The older rows loaded by request, the cursor after them and the generation they belong to. */
+  /** The older rows so far, the cursor for the next ones, and the value of `gen` to which they belong. */
   older: { rows: Row[]; cursor: string | null; gen: number } | null;
-  /** Grows with every reset. */
+  /** Grows with every reset, which tells new answers from late ones. */
   gen: number;
-  /** How many rows the next first load must fetch. */
+  /** How many rows the next first page must have. */
   want: number;
   olderError: string | null;
 }
@@ -31,7 +30,7 @@ type PagingAction<Page> =
 interface PagingView {
   /** Whether to offer older rows at all. */
   moreAvailable: boolean;
-  /** The cursor to ask with, or null while the control must be disabled. */
+  /** The cursor for the next request, or null while the button must be disabled. */
   clickCursor: string | null;
 }
 
@@ -69,7 +68,7 @@ export function cursorPaging<F extends string, Page extends ListPage<F>>(field: 
     }
   }
 
-  /** The older rows, where they follow the first load. */
+  /** The older rows, unless they belong to an earlier first page. */
   function following(state: State, { data }: First) {
     return data !== null && state.older?.gen === data.gen ? state.older : null;
   }

@@ -1,4 +1,4 @@
-// How a table is sorted by the column that the player chose: what is thin or unknown stands last either way.
+// Sorts a table by a column. Rows without a value or with too few matches come last in both directions.
 import { useState } from 'react';
 import { compareText } from '../formatters.ts';
 
@@ -6,15 +6,14 @@ export type SortValue = number | string | readonly number[] | null;
 
 export interface SortColumn<Row> {
   key: string;
-  /** By what the column sorts; without it, it does not. */
+  /** The value by which the column is sorted. Without `value` the column cannot be sorted. */
   value?(row: Row): SortValue;
-  /** The direction of the first click: the largest come first as a rule. */
+  /** The direction after the first click; descending unless set. */
   first?: 'asc' | 'desc';
-  /** How many decided matches stand behind the value, where that says how much it is worth. */
+  /** How many decided matches the value counts. Rows with too few of them come last. */
   decided?(row: Row): number;
 }
 
-/** All that a click on the head of a column asks of it. */
 type Head = Pick<SortColumn<never>, 'key' | 'first'>;
 
 interface TableSort {
@@ -22,7 +21,7 @@ interface TableSort {
   dir: 'asc' | 'desc';
 }
 
-/** One table's sort, and what a click on a header does. */
+/** How a table is sorted, and the handler for a click on a column's head. */
 export interface TableSorting {
   sort: TableSort | null;
   onSort(column: Head): void;
@@ -35,7 +34,7 @@ export function isThin(decided: number): boolean {
   return decided < THIN_DECIDED;
 }
 
-/** Lists go by their first part that differs, then by their length; values of two kinds have no order. */
+/** Lists are compared by their first different part, then by their length. Values of different types count as equal. */
 function compareValues(a: NonNullable<SortValue>, b: NonNullable<SortValue>): number {
   if (typeof a === 'number' && typeof b === 'number') return a - b;
   if (typeof a === 'string' && typeof b === 'string') return compareText(a, b);
@@ -81,7 +80,7 @@ export function nextSort(current: TableSort | null, { key, first = 'desc' }: Hea
   return { key, dir: current.dir === 'asc' ? 'desc' : 'asc' };
 }
 
-/** Tells the rows that the active column can say little about. */
+/** Whether a row has too few matches for the column by which the table is sorted. */
 export function thinUnder<Row>(
   columns: readonly SortColumn<Row>[],
   sort: TableSort | null,
@@ -90,7 +89,7 @@ export function thinUnder<Row>(
   return (row) => decided !== undefined && isThin(decided(row));
 }
 
-/** Keeps the order that the player chose; tables that are given the same sorting turn together. */
+/** The sorting of a table. Tables that share one are sorted together. */
 export function useTableSort(): TableSorting {
   const [sort, setSort] = useState<TableSort | null>(null);
   return { sort, onSort: (column) => setSort((current) => nextSort(current, column)) };

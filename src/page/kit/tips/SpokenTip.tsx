@@ -1,10 +1,10 @@
-// What a tip says beyond the visible text, for those who hear the page.
+// The text of a tip for screen readers.
 import { formatList } from '../formatters.ts';
 import { type TipContent, tipText } from './content.ts';
 
 /**
- * Stands right after its trigger and is read on from there, as the next item of a list. The description that `tipItem`
- * gives may wait until it is asked for.
+ * Put it right after the trigger: it is read out as the next words. The description from `tipItem` may only be read out
+ * on request.
  */
 export function SpokenTip({ tip }: { tip: TipContent }) {
   const text = tipText(tip);

@@ -1,4 +1,4 @@
-// The one bubble of the window, in which every tip is shown.
+// The bubble that shows the open tip. There is one for the whole window.
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { estimateTextPx } from '../formatters.ts';
 import { endAtPoints } from '../line-ends.ts';
@@ -9,11 +9,11 @@ import { placeAbove, placeBeside, placeTip, roomBeside } from './place.ts';
 import './tips.css';
 
 const TEXT_PX = 13;
-/** Facts of nearly three lines and bodies of more than eight need a wider bubble. */
+/** Text widths from which on the bubble is wider: nearly three lines for a fact, and eight for the body. */
 const LONG_FACT_PX = 750;
 const LONG_BODY_PX = 2200;
 
-/** Several tips in one have no title, and a line for each. */
+/** Without a title and with several lines, the bubble shows several tips at once, and is wide too. */
 const isWide = ({ title, meta, body }: ShownTip) =>
   (title === null && meta.length > 1) ||
   meta.some((fact) => estimateTextPx(fact, TEXT_PX) > LONG_FACT_PX) ||
@@ -40,7 +40,7 @@ export function TipLayer() {
     element.style.top = `${place.top}px`;
   }, [tip]);
 
-  // The trigger stays marked, so that the eye finds its way back.
+  // Marks the trigger, so that the player sees to which element the tip belongs.
   useLayoutEffect(() => {
     const trigger = tip?.trigger;
     trigger?.setAttribute('data-tip-open', '');

@@ -1,15 +1,15 @@
-// What a tip says, and the attributes by which its trigger carries it.
+// The content of a tip, and the attributes that store it on the tip's trigger, the element that opens it.
 import { formatList } from '../formatters.ts';
 
 export type TipTone = 'buff' | 'debuff' | 'unknown';
 
 export interface TipContent {
   title?: string | null;
-  /** Facts, a line each. What is no text is left out, so conditions may stand in the list. */
+  /** Facts, each on its own line. `false` and null are left out, so an item can be `condition && text`. */
   meta?: readonly (string | false | null | undefined)[];
   body?: string | null;
   tone?: TipTone | null;
-  /** A click on a control inside the trigger pins the tip too. */
+  /** Pins the tip at a click even if the trigger is a button. */
   pin?: boolean;
 }
 
@@ -21,17 +21,17 @@ interface TipAttributes {
   'data-tip-pin'?: 'true';
 }
 
-/** What also says a tip aloud. */
+/** `TipAttributes` with a text for screen readers. */
 interface TipItem extends TipAttributes {
   'aria-description'?: string;
 }
 
-/** What also ties it to the keyboard. */
+/** `TipItem` that Tab can reach. */
 export interface TipStop extends TipItem {
   tabIndex?: 0;
 }
 
-/** The content of a tip as it is read back from its trigger. */
+/** The content of a tip, read from its trigger's attributes. */
 export interface ShownTip {
   title: string | null;
   meta: readonly string[];
@@ -45,7 +45,7 @@ function textsAmong(list: readonly (string | false | null | undefined)[]): strin
   return list.filter((one): one is string => typeof one === 'string' && one !== '');
 }
 
-/** Spread over any element, makes it the trigger of this tip. */
+/** The attributes that give any element this tip. */
 export function tipProps({ title, meta = [], body, tone, pin }: TipContent): TipAttributes {
   const facts = textsAmong(meta);
   if (!title && !body && facts.length === 0) return {};
@@ -59,8 +59,8 @@ export function tipProps({ title, meta = [], body, tone, pin }: TipContent): Tip
 }
 
 /**
- * As `tipProps`, for text whose tip says more. It stands within an element marked `data-tips`: Tab reaches one tip of
- * such a group, and arrow keys the others. A control with this mark shows all that the tips in it say.
+ * `tipProps` for one of several tips in an element with `data-tips`. Tab reaches one tip of such a group, and the arrow
+ * keys the others. If the group is a button, its own tip shows the texts of all tips inside.
  */
 export function tipItem(content: TipContent): TipItem {
   const tip = tipProps(content);
@@ -70,8 +70,8 @@ export function tipItem(content: TipContent): TipItem {
 }
 
 /**
- * The same for text that stands alone: one more stop on the way through the page, never inside a button. Leave out
- * what only repeats the text.
+ * `tipProps` for a text that stands alone, which Tab can reach. Never use it inside a button. The tip should not repeat
+ * the text.
  */
 export function tipStop(content: TipContent): TipStop {
   const tip = tipItem(content);
@@ -79,8 +79,8 @@ export function tipStop(content: TipContent): TipStop {
 }
 
 /**
- * The tip that an element carries, given a reader of its attributes: tests have no elements. Without any text it is none,
- * whoever wrote them.
+ * The tip of an element, or null if it has none or an empty one. `get` reads an attribute, so that tests need no
+ * element.
  */
 export function readTip(get: (attribute: string) => string | null): ShownTip | null {
   const body = get('data-tip');
@@ -96,12 +96,12 @@ export function readTip(get: (attribute: string) => string | null): ShownTip | n
   };
 }
 
-/** What the tips within an element say beyond its text. A picture says its own by its name. */
+/** The texts of all tips inside an element. Pictures are left out, as their tip is their accessible name too. */
 export function tipsWithin(element: Element): string {
   return formatList(textsOfTips(element.querySelectorAll('[data-tip]:not([role="img"])')), 'plain');
 }
 
-/** The tip of a control that holds others: what all of them say, a line each. */
+/** The tip of a button with several tips inside: the texts of all of them, each on its own line. */
 export function groupTip(element: Element): ShownTip | null {
   const meta = textsOfTips(element.querySelectorAll('[data-tip]'));
   return meta.length === 0 ? null : { title: null, meta, body: null, tone: null };
@@ -114,7 +114,7 @@ function textsOfTips(triggers: Iterable<Element>): string[] {
   return [...new Set(texts)];
 }
 
-/** The whole tip in one line: the accessible name of a trigger that is a picture. */
+/** The whole tip in one line, for example as the accessible name of a picture. */
 export function tipText({ title, meta = [], body }: TipContent): string {
   return formatList(textsAmong([title, ...meta, body]), 'plain');
 }

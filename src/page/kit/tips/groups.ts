@@ -1,4 +1,4 @@
-// Leads the keyboard through tips that stand together: Tab reaches one of them, arrow keys the others.
+// Makes tips reachable by keyboard. In an element with `data-tips`, Tab reaches one tip and the arrow keys the others.
 import { CONTROLS, TIP_CONTROLS } from './keeper.ts';
 
 const GROUP = '[data-tips]';
@@ -10,10 +10,10 @@ const ARROWS: Readonly<Record<string, Way>> = {
   ArrowUp: 'above',
 };
 
-/** A screen that is kept behind another is hidden by the visibility of its pane. */
+/** `visibilityProperty`, as a screen behind another one is hidden with `visibility`. */
 const isSeen = (element: Element) => element.checkVisibility({ visibilityProperty: true });
 
-/** The tips that the keyboard can stand on: nothing in a control takes the focus, and a group in a group is its own. */
+/** The tips of a group that can get the focus. Those inside a button or inside another group are left out. */
 function tipsOf(group: Element): HTMLElement[] {
   const bounds = `${GROUP}, ${CONTROLS}, [aria-hidden="true"]`;
   const tips = group.querySelectorAll<HTMLElement>('[data-tip]');
@@ -21,11 +21,11 @@ function tipsOf(group: Element): HTMLElement[] {
 }
 
 /**
- * Works for the whole page until the answer is called. The elements stay as they are until a key is pressed, so that
- * hundreds of tips cost nothing while they are drawn.
+ * Works for the whole page until the returned function is called. `tabindex` is only set when Tab is pressed, so that
+ * hundreds of tips cost nothing before.
  */
 export function leadThroughTips(): () => void {
-  /** By which tip Tab reaches each group: the one where the player was last, or the first. */
+  /** The tip of each group that Tab reaches: the one that last had the focus, or the first. */
   let entries = new Map<Element, HTMLElement>();
 
   function offerEntries(): void {
@@ -47,7 +47,7 @@ export function leadThroughTips(): () => void {
     if (event.key === 'Tab') offerEntries();
     else if (standsOnTip(event) && (walk(event) || press(event))) {
       event.preventDefault();
-      // Around a tip the same keys may mean something else, as the next step of a fight.
+      // The elements around a tip may use the same keys, as a fight does for its next step.
       event.stopPropagation();
     }
   }
@@ -64,7 +64,7 @@ function standsOnTip(event: KeyboardEvent): event is TipKey {
   return isPlain && target instanceof HTMLElement && target.matches(`[data-tip]:not(${CONTROLS})`);
 }
 
-/** Whether the key is one that leads through a group. */
+/** Moves the focus to another tip of the group. True if the key was an arrow key. */
 function walk({ key, target }: TipKey): boolean {
   const way = ARROWS[key];
   const group = target.closest(GROUP);
@@ -77,14 +77,14 @@ function walk({ key, target }: TipKey): boolean {
   return true;
 }
 
-/** Pins the tip, as a click does. */
+/** Pins the tip with Enter or Space, as a click does. True if it was one of these keys. */
 function press({ key, target }: TipKey): boolean {
   if (key !== 'Enter' && key !== ' ') return false;
   if (target.hasAttribute('data-tip-pin') || target.closest(TIP_CONTROLS) === null) target.click();
   return true;
 }
 
-/** Left and right follow the order of the page and so reach every tip; up and down go to the nearest one there. */
+/** Left and right follow the order of the elements, so they reach every tip. Up and down go to the nearest tip. */
 function neighbour(from: HTMLElement, tips: readonly HTMLElement[], way: Way): HTMLElement | undefined {
   const at = tips.indexOf(from);
   if (way === 'next') return tips[at + 1];
@@ -94,7 +94,7 @@ function neighbour(from: HTMLElement, tips: readonly HTMLElement[], way: Way): H
     const { top, bottom, left, width } = tip.getBoundingClientRect();
     const gap = way === 'below' ? top - start.bottom : start.top - bottom;
     const aside = Math.abs(left + width / 2 - (start.left + start.width / 2));
-    // Neighbouring lines may overlap by a rounded pixel. A line further away counts more than a place further aside.
+    // Lines may overlap by a pixel. A vertical distance counts four times as much as a horizontal one.
     return gap < -1 ? [] : [{ tip, distance: 4 * gap + aside }];
   });
   return there.sort((a, b) => a.distance - b.distance)[0]?.tip;

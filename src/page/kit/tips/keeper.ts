@@ -1,15 +1,15 @@
-// Decides when a tip opens, moves, stays and closes, from what happens anywhere on the page.
+// Opens, moves and closes tips, by what the player does anywhere on the page.
 import { isSame } from '../same.ts';
 import { groupTip, readTip, type ShownTip } from './content.ts';
 
-/** How long the pointer rests on a trigger before the first tip opens. */
+/** How long the pointer has to rest on a trigger before its tip opens. */
 const HOVER_INTENT_MS = 250;
-/** For so long after a tip has closed, the next one opens at once. */
+/** Within this time after a tip has closed, the next one opens at once. */
 const SCAN_WINDOW_MS = 400;
 
-/** What works by itself. Nothing inside takes the focus. */
+/** Controls, which can get the focus themselves. Tips inside them cannot. */
 export const CONTROLS = 'button, a[href], input, select, textarea, summary, [role="button"], [role="tab"]';
-/** What a click operates instead of pinning a tip; `data-works-button` marks what lies over its own button. */
+/** A click on these pins no tip. `data-works-button` marks an element that handles the clicks for its button. */
 export const TIP_CONTROLS = `${CONTROLS}, [data-works-button]`;
 
 const TIP_ATTRIBUTES = ['data-tip', 'data-tip-title', 'data-tip-meta', 'data-tip-tone'];
@@ -23,7 +23,7 @@ export interface OpenTip {
 const triggerOf = (target: EventTarget | null): Element | null =>
   target instanceof Element ? target.closest('[data-tip]') : null;
 
-/** What the focus opens: the nearest tip, or all those inside of a control that is marked as their group. */
+/** The element whose tip opens when `target` gets the focus: its trigger, or a button with a group of tips. */
 const reachedBy = (target: Element): Element | null =>
   triggerOf(target) ?? (target.matches(`:is(${CONTROLS})[data-tips]`) ? target : null);
 
@@ -47,14 +47,14 @@ function overlapsWindow(element: Element): boolean {
 }
 
 /**
- * Watches the page until the answer is called. `onChange` receives the tip to show, or null; a tip that is given
- * again has to be placed again. `bubble` is the element in which it is shown.
+ * Watches the page until the returned function is called. `onChange` gets the tip to show, or null. If it gets the same
+ * tip again, the tip has to be placed again. `bubble` returns the element that shows the tip.
  */
 export function keepTips(bubble: () => Element | null, onChange: (tip: OpenTip | null) => void): () => void {
   let tip: OpenTip | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let closedAt = Number.NEGATIVE_INFINITY;
-  /** A key was the last thing the player used: what scrolls under the mouse since then was not pointed at. */
+  /** True from a key press until the mouse moves. An element that scrolls under the resting mouse opens no tip. */
   let mouseRests = false;
   const watcher = new MutationObserver(follow);
 
@@ -84,7 +84,7 @@ export function keepTips(bubble: () => Element | null, onChange: (tip: OpenTip |
     onChange(null);
   }
 
-  /** Keeps the open tip true to what its trigger says now. */
+  /** Updates the open tip when its trigger changes, and closes it when the trigger is gone. */
   function follow(): void {
     if (tip === null) return;
     const shown = tip.trigger.isConnected ? contentOf(tip.trigger) : null;

@@ -1,10 +1,10 @@
-// Where a tip's bubble stands beside its trigger.
+// Computes where a tip's bubble is placed.
 
-/** Between trigger and bubble. */
+/** The distance between trigger and bubble. */
 const TIP_GAP = 6;
-/** The least distance from the window's edges. */
+/** The least distance between the bubble and the window's edges. */
 const TIP_EDGE = 8;
-/** A bubble narrower than this would be a column of single words. */
+/** The least width of a bubble beside a row. With less, it would be a column of single words. */
 const LEAST_WIDTH = 190;
 
 interface Size {
@@ -17,11 +17,11 @@ type Box = Size & { left: number; top: number };
 interface Place {
   left: number;
   top: number;
-  /** Whether it stands above the trigger, so that a test need not work it out. */
+  /** Whether the bubble is above the trigger. */
   above: boolean;
 }
 
-/** Below the trigger and centred on it; above where there is no room; never past the window's edges. */
+/** Below the trigger and centred, or above if there is no room below. Never past the window's edges. */
 export function placeTip(trigger: Box, bubble: Size, viewport: Size): Place {
   const left = centred(trigger, bubble, viewport);
   const below = trigger.top + trigger.height + TIP_GAP;
@@ -32,21 +32,21 @@ export function placeTip(trigger: Box, bubble: Size, viewport: Size): Place {
   return { left, top: Math.max(TIP_EDGE, lowest), above: false };
 }
 
-/** Above the trigger wherever there is room: for the heads and the first row of a table, whose other rows stay in sight. */
+/** Above the trigger if there is room. For a table's heads and first row, so that the other rows stay in sight. */
 export function placeAbove(trigger: Box, bubble: Size, viewport: Size): Place {
   const top = trigger.top - bubble.height - TIP_GAP;
   if (top < TIP_EDGE) return placeTip(trigger, bubble, viewport);
   return { left: centred(trigger, bubble, viewport), top, above: true };
 }
 
-/** Before a row's first cell and level with it: the whole table stays in sight. */
+/** To the left of a table's row, so that the whole table stays in sight. */
 export function placeBeside(row: Box, bubble: Size, viewport: Size): Place {
   const lowest = viewport.height - TIP_EDGE - bubble.height;
   const top = Math.max(TIP_EDGE, Math.min(row.top, lowest));
   return { left: row.left - TIP_GAP - bubble.width, top, above: false };
 }
 
-/** How wide a bubble may be between the window's edge and a table's row; null where that is too little. */
+/** How wide a bubble to the left of a row may be, or null if there is too little room. */
 export function roomBeside(row: Pick<Box, 'left'>): number | null {
   const room = row.left - TIP_GAP - TIP_EDGE;
   return room < LEAST_WIDTH ? null : room;
