@@ -7,7 +7,7 @@ async function applyLocale(state: LocaleState): Promise<void> {
   if (await enterLocale(state)) document.documentElement.lang = documentLang(state.ui);
 }
 
-/** English stands in for whatever is wrong with the answer: without a language nothing would ever be drawn. */
+/** Sets the page's language. Without a usable answer it is English, as nothing is drawn before the language is set. */
 export async function loadLocale(): Promise<void> {
   let entered: Promise<void> | null = null;
   globalThis.orvane?.on('app:locale', (pushed) => {
@@ -15,7 +15,7 @@ export async function loadLocale(): Promise<void> {
   });
   try {
     const state = await globalThis.orvane?.locale.get();
-    // An event that came before the answer is newer.
+    // If an event came before the answer, the event is newer.
     await (entered ?? applyLocale({ ...ENGLISH_STATE, ...state }));
   } catch (error) {
     console.error(`renderer: locale.get failed at startup: ${errorLine(error)}`);

@@ -1,4 +1,4 @@
-// Keeps the keyboard on the screen that is shown, also when what had the focus has gone.
+// Keeps the focus on the shown screen, also when the focused element is removed or hidden.
 import { type FocusEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 
 const SHOWN = '.pane:not([hidden])';
@@ -9,15 +9,15 @@ interface FocusInPanes {
   onFocus(event: FocusEvent): void;
 }
 
-/** `view` differs whenever something else is shown. The answer goes to the element that holds the panes. */
+/** `view` is different whenever something else is shown. The result belongs on the element around the panes. */
 export function useFocusInPanes(view: string): FocusInPanes {
   const ref = useRef<HTMLElement>(null);
   const shown = useRef(view);
-  /** Where the focus was last in each pane: a list that comes back has it on the row that was opened. */
+  /** The last focused element of each pane. Back in a list, the focus is on the row that was opened. */
   const last = useRef(new WeakMap<Element, HTMLElement>());
 
   useLayoutEffect(() => {
-    // At the start there is nothing yet that could have lost the focus.
+    // Nothing to do at the start, before the view has ever changed.
     if (shown.current === view) return;
     shown.current = view;
     const { activeElement, body } = document;
@@ -26,8 +26,8 @@ export function useFocusInPanes(view: string): FocusInPanes {
     if (pane && !isKept) (last.current.get(pane) ?? pane).focus({ preventScroll: true });
   }, [view]);
 
-  // A row that scrolled out of a long list took the focus along, and a click above a list does not reach it: the next key
-  // scrolls the list all the same.
+  // Makes keys such as Page Down scroll the list even if it has lost the focus. This happens when the focused row
+  // scrolls out of a long list, and at a click above the list.
   useEffect(() => {
     function keyDown({ key }: KeyboardEvent): void {
       const pane = ref.current?.querySelector<HTMLElement>(SHOWN);

@@ -27,7 +27,7 @@ export interface Ways {
   toast(text: ToastText): void;
 }
 
-/** The screens that stay alive behind a detail are mounted by the window itself. */
+/** The screen for a view. Null for lists that stay alive behind what was opened from them: `App` draws these. */
 export function screenOf(view: View, ways: Ways, facts: SharedFacts): ReactNode {
   switch (view.screen) {
     case 'history':
@@ -38,7 +38,7 @@ export function screenOf(view: View, ways: Ways, facts: SharedFacts): ReactNode 
     case 'match':
       return <MatchScreen matchId={view.matchId} onBack={ways.back} />;
     case 'stats':
-      // Builds always count every week, and say so where the tables beside them count one.
+      // Builds always count every week. If the statistics show only one, the builds have a note on that.
       return <StatsScreen builds={(oneWeek) => <BuildsSection everyWeek={oneWeek} />} />;
     case 'rating':
       return <RatingScreen onOpenMatch={ways.openMatch} />;

@@ -1,4 +1,4 @@
-// The few facts of the main process that several screens share, from the first answer on.
+// Facts from the main process that several screens need. They are loaded once and updated by events.
 import type { AppInfo, CaptureStatus, CatalogArt, DriftStatus } from '@orvane/shared';
 import { useCallback, useEffect, useState } from 'react';
 import { NO_ART } from './kit/art.ts';
@@ -13,7 +13,7 @@ export interface SharedFacts {
   setCosmoSection(on: boolean): void;
 }
 
-/** Makes the failure handler of a start-up request. */
+/** Makes the error handler for a request at startup. */
 function startupFailed(what: string): (cause: unknown) => void {
   return (cause) => console.error(`renderer: ${what} failed at startup: ${errorLine(cause)}`);
 }
@@ -21,7 +21,7 @@ function startupFailed(what: string): (cause: unknown) => void {
 export function useSharedFacts(cosmoSectionAtFirst: boolean): SharedFacts {
   const [info, setInfo] = useState<AppInfo | null>(null);
   const [art, setArt] = useState<CatalogArt>(NO_ART);
-  // An event is newer than any answer that was asked for before it: what the events said stays.
+  // These two also come by events. An event is newer than the answer to the first request, which then does not count.
   const [capture, setCapture] = useState<CaptureStatus | null>(null);
   const [drift, setDrift] = useState<DriftStatus | null>(null);
   const [cosmoSection, setCosmoSection] = useState(cosmoSectionAtFirst);
@@ -29,7 +29,7 @@ export function useSharedFacts(cosmoSectionAtFirst: boolean): SharedFacts {
     orvane()
       .cosmo.settings.get()
       .then(({ sectionEnabled }) => setCosmoSection(sectionEnabled))
-      .catch(() => undefined); // The section stays as it was known.
+      .catch(() => undefined); // The section stays as it is.
   }, []);
 
   useEffect(() => {
@@ -47,7 +47,7 @@ export function useSharedFacts(cosmoSectionAtFirst: boolean): SharedFacts {
       .get()
       .then(({ drift }) => setDrift((known) => known ?? drift))
       .catch(startupFailed('diagnostics.get'));
-    // The window may have been drawn before its first answer was there, or started again with one that is out of date.
+    // Asked again, as `cosmoSectionAtFirst` may be from before the answer, or out of date.
     askCosmoSection();
   }, [askCosmoSection]);
 

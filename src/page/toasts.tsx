@@ -1,19 +1,19 @@
-// Short words about what has just been done, over the screen for a few seconds.
+// Toasts: short messages that appear over the screen for a few seconds.
 import { useCallback, useState } from 'react';
 import { Notice } from './kit/layout.tsx';
 
 const TOAST_MS = 5_000;
 
-/** A function where the words may be those of a language that is still on its way. */
+/** The text, or a function that returns it if the texts of a new language may still be loading. */
 export type ToastText = string | (() => string);
 
 interface Toast {
-  /** Differs also between two toasts of one moment. */
+  /** Unique, even for two toasts at the same time. */
   id: number;
   text: ToastText;
 }
 
-/** The toasts to show and the way to add one. Each leaves by itself; none replaces another. */
+/** The toasts to show, and a function to add one. Each disappears by itself after a while. */
 export function useToasts(): [toasts: readonly Toast[], toast: (text: ToastText) => void] {
   const [toasts, setToasts] = useState<readonly Toast[]>([]);
   const toast = useCallback((text: ToastText) => {

@@ -1,4 +1,4 @@
-// What the window shows: one value, replaced whole whenever the player goes somewhere else.
+// What the window shows, as one value, and where the player can go from there.
 import { COSMO_SCREENS, type RailScreen } from './kit/rail-screens.ts';
 
 type CosmoScreen = (typeof COSMO_SCREENS)[number];
@@ -6,14 +6,14 @@ type CosmoScreen = (typeof COSMO_SCREENS)[number];
 export type View =
   | { screen: RailScreen }
   | { screen: 'match'; matchId: string; from: RailScreen }
-  /** Opened from the screen of this opponent. */
+  /** A match that was opened from the screen of this opponent. */
   | { screen: 'match'; matchId: string; from: 'opponent'; pseudonym: string }
   | { screen: 'opponent'; pseudonym: string }
   | { screen: 'cosmo-attempt'; battleUid: string; from: CosmoScreen };
 
 export const START: View = { screen: 'history' };
 
-/** The same for two views exactly when they show the same thing. */
+/** A key that is the same for two views that show the same thing. */
 export function viewKey(view: View): string {
   switch (view.screen) {
     case 'match':
@@ -31,7 +31,7 @@ export function isCosmoView(view: View): boolean {
   return view.screen === 'cosmo-attempt' || COSMO_SCREENS.some((screen) => screen === view.screen);
 }
 
-/** A list stays alive behind what was opened from it. */
+/** Whether the list of matches stays alive, as it is shown or a match was opened from it. */
 export function keepsHistory(view: View): boolean {
   return railScreen(view) === 'history';
 }
@@ -40,7 +40,7 @@ export function keepsOpponents(view: View): boolean {
   return railScreen(view) === 'opponents';
 }
 
-/** The opponent who is shown, or who stays alive behind a match that was opened from there. */
+/** The opponent whose screen is shown, or stays alive behind a match that was opened from it. */
 export function opponentOf(view: View): string | null {
   return 'pseudonym' in view ? view.pseudonym : null;
 }
@@ -49,7 +49,7 @@ export function keepsCosmoAttempts(view: View): boolean {
   return railScreen(view) === 'cosmo-attempts';
 }
 
-/** The screen that the rail marks: a detail counts as where it was opened from. */
+/** The screen that the rail marks. For a match, an opponent or an attempt, it is the list from which it was opened. */
 export function railScreen(view: View): RailScreen {
   switch (view.screen) {
     case 'match':
@@ -75,7 +75,7 @@ export function attemptFrom(view: View, battleUid: string): View {
   return { screen: 'cosmo-attempt', battleUid, from };
 }
 
-/** Where Back leads; a view without a Back stays. */
+/** The view to which Back leads. A view without Back is returned unchanged. */
 export function backFrom(view: View): View {
   switch (view.screen) {
     case 'match':

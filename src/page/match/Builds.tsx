@@ -8,7 +8,7 @@ import { BreakSkillChip } from './unit/BreakSkillChip.tsx';
 import { UnitCard } from './unit/UnitCard.tsx';
 import './Builds.css';
 
-/** The places of the open cards, for each side. */
+/** For each side, the positions of its open cards. */
 type OpenCards = Readonly<Record<SideName, ReadonlySet<number>>>;
 
 export function Builds({ detail }: { detail: MatchDetailView }) {
@@ -43,12 +43,12 @@ interface SideColumnProps {
   owner: SideRef;
   detail: SideDetailView;
   matchId: string;
-  /** The places where the other side's card is open too: there each keeps to its own half. */
+  /** The positions at which the other side's card is open. An open card there only takes half the width. */
   shared: ReadonlySet<number>;
   onToggle(place: number, open: boolean): void;
 }
 
-/** One team. An open card reaches over both columns, so the column itself is no box. */
+/** The cards of one team. */
 function SideColumn({ side, owner, detail, matchId, shared, onToggle }: SideColumnProps) {
   const { displayName, units, breakSkill } = detail;
   return (

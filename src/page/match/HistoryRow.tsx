@@ -27,8 +27,8 @@ import { Verbatim } from '../kit/Verbatim.tsx';
 import './HistoryRow.css';
 
 /**
- * How high a row is in this window, in px: a narrow one has the rosters below, a wide one larger pictures. The styles go by
- * the width of the list, which lacks the 264 px of the rail and the margins.
+ * The height of a row in px, which depends on the width of the window. The styles have the same limits, but for the
+ * width of the list, which is 264 px less.
  */
 export function historyRowHeight(): number {
   if (innerWidth < 1224) return 166;
@@ -73,7 +73,7 @@ function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
           </span>
           <span>{formatDelta(match.ratingDelta)}</span>
           {surrendered !== null && <span className="dim small">{surrendered}</span>}
-          {/* Of an unfinished match the verdict says it already. */}
+          {/* The verdict of an unfinished match says so already. */}
           {verdict !== 'unfinished' && <StatusBadge status={match.status} />}
         </div>
         <div className="history-row__roster" data-side="opponent">
@@ -90,7 +90,7 @@ function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
   );
 }
 
-/** Drawn again only when the match, its handler or its time in words has changed. */
+/** Compares the time as text ("5 minutes ago"), as `now` changes all the time. */
 export const MemoHistoryRow = memo(
   HistoryRow,
   (before, after) =>
@@ -103,7 +103,7 @@ interface PlayerProps {
   side: SideName;
   player: SideView;
   rating: number | null;
-  /** What the rating is, where the match knows which side was the player's. */
+  /** Explains the rating; null when it is unknown which side was the player's. */
   tip: TipContent | null;
 }
 
@@ -149,7 +149,7 @@ function opponentRatingTip(): TipContent {
 const nameOr = ({ displayName }: SideView, unnamed: string): string =>
   displayName === null ? unnamed : shortened(displayName);
 
-/** What a screen reader says of the whole row. */
+/** The row's accessible name. */
 function rowLabel(match: MatchSummaryView, when: string): string {
   const { self, opponent, selfTeam } = match;
   const verdict = VERDICT_WORD[verdictOf(match)];

@@ -64,7 +64,7 @@ export function MatchScreen({ matchId, onBack }: MatchScreenProps) {
       <DuelBand match={data} />
       <HeldNotice detail={data} />
       <MatchTabs tab={tab} onSelect={setTab} idBase={idBase} />
-      {/* What the player has opened of the builds stays open behind the fight. */}
+      {/* The summary is only hidden while the fight is shown, so that opened builds stay open. */}
       <div {...panelProps(idBase, 'summary')} className="match__panel" hidden={tab !== 'summary'}>
         <SummaryTab detail={data} />
       </div>
@@ -77,7 +77,7 @@ export function MatchScreen({ matchId, onBack }: MatchScreenProps) {
   );
 }
 
-/** A fight that cannot be drawn leaves the rest of the screen as it is. */
+/** Has its own error boundary: if the fight cannot be drawn, the rest of the screen still works. */
 function BattlePanel({ matchId }: { matchId: string }) {
   return (
     <BattleLogPanel

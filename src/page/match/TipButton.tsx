@@ -1,4 +1,4 @@
-// Words that explain themselves: their tip opens for the pointer, for the keyboard and at a press.
+// Buttons that only open a tip, by mouse, keyboard or touch.
 import type { ReactNode } from 'react';
 import { SpokenTip, type TipContent, tipProps, tipText } from '../kit/tips.ts';
 import './TipButton.css';
@@ -7,7 +7,7 @@ interface TipButtonProps {
   tip: TipContent;
   children: ReactNode;
   className?: string;
-  /** What is heard after the words: the tip without its title, unless the words do not say that. */
+  /** What a screen reader says after the button's text. By default the tip without its title. */
   spoken?: TipContent;
   /** Marks for styles and tools. */
   [mark: `data-${string}`]: string | undefined;
@@ -29,7 +29,7 @@ export function TipButton({ tip, spoken, children, className = '', ...marks }: T
   );
 }
 
-/** A "?" beside what it explains. */
+/** A "?" with a tip that explains the text beside it. */
 export function HelpMark({ tip }: { tip: TipContent }) {
   return (
     <button type="button" className="help-mark" {...tipProps({ ...tip, pin: true })}>

@@ -4,8 +4,8 @@ import { issueLabel } from '../kit/labels.ts';
 import { englishNode, has, rich, type TextNode, t } from '../kit/messages.tsx';
 
 /**
- * What is known of the hold at this place of the list. A match is stored with the texts alone: what they mean is read
- * anew for each answer, and stands beside them in the same order.
+ * The info on the hold at this index. `holds` and `holdInfo` have the same order: the texts are stored with the match,
+ * and the main process works out their info for each answer.
  */
 export function holdInfoAt({ holdInfo }: Pick<MatchDetailView, 'holdInfo'>, at: number): HoldInfo {
   return holdInfo[at] ?? { source: 'unknown' };
@@ -31,7 +31,7 @@ export function holdText(hold: string, info: HoldInfo, selfTeam: TeamName | null
 export function heldNotice(detail: MatchDetailView): string | null {
   const { status, holds, issues, capture } = detail;
   if (status === 'complete') return holds.length === 0 ? null : t('match.notice.notCounted');
-  // A start that was lost leaves issues in the match's data too: they are no reason of their own.
+  // A capture that missed the start also leaves issues in the match's data. These are no further reason.
   const otherHolds = holds.flatMap((hold, at) => (issues.includes(hold) ? [] : holdInfoAt(detail, at)));
   if (status === 'held' && otherHolds.length > 0 && otherHolds.every(isLostStart))
     return t('match.notice.startLost');

@@ -84,7 +84,7 @@ function Record({ opponent }: { opponent: OpponentDetail }) {
           size="hero"
           note={t('opponents.opponent.recordAcross', { n: matches })}
         >
-          {/* The undecided follow in smaller letters. */}
+          {/* 0, as undecided matches follow in smaller letters. */}
           {recordLabel(wins, losses, 0)}
           {undecided > 0 && (
             <span className="opponent-record__undecided">

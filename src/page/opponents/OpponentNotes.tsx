@@ -28,10 +28,10 @@ const storedForm = (note: OpponentNote | null): Typed => ({
 });
 
 export function OpponentNotes({ pseudonym, note: loaded, onSaved }: OpponentNotesProps) {
-  /** As it was saved last: only this form changes it. */
+  /** The saved note. Only this form can change it, so it need not be loaded again. */
   const [note, setNote] = useState(loaded);
   const stored = storedForm(note);
-  /** Where the browser keeps what was typed and not saved, whatever the player does next. */
+  /** The key in `localStorage` for text that is not saved yet, so that the player can leave the screen. */
   const unsaved = `note ${pseudonym}`;
   const [typed, setTyped] = useState<Typed>(
     () => JSON.parse(localStorage.getItem(unsaved) ?? 'null') ?? stored,
@@ -54,7 +54,7 @@ export function OpponentNotes({ pseudonym, note: loaded, onSaved }: OpponentNote
       const answer = await orvane().opponents.setNote(pseudonym, typed.text, tags);
       const saved = storedForm(answer);
       setNote(answer);
-      // What was typed meanwhile stays.
+      // If the player went on typing during the save, that text stays.
       setTyped((now) => ({
         text: now.text === typed.text ? saved.text : now.text,
         tags: now.tags === typed.tags ? saved.tags : now.tags,
@@ -63,7 +63,7 @@ export function OpponentNotes({ pseudonym, note: loaded, onSaved }: OpponentNote
     });
   }
 
-  /** Saves also what has not changed: the new date below answers the keys. */
+  /** Ctrl+Enter also saves an unchanged note. The new date below the form shows that the keys worked. */
   function saveByKeys(event: KeyboardEvent) {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();

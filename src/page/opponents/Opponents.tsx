@@ -16,18 +16,19 @@ import { FieldedStrip } from './fielded-units.tsx';
 import './Opponents.css';
 
 interface OpponentsScreenProps {
-  /** False while an opponent, or a match with them, stands before the list. */
+  /** False while the screen of an opponent or of a match with them covers the list. */
   visible: boolean;
   onOpen(pseudonym: string): void;
 }
 
-/** A row that was not drawn yet counts as this high. */
+/** The estimated height in px of a row that was not drawn yet. */
 const ROW_HEIGHT = 91;
 
 export function OpponentsScreen({ visible, onOpen }: OpponentsScreenProps) {
   const { data, error, reload } = useAsync(() => orvane().opponents.list(), 'opponents');
   useIpcEvent('matches:changed', reload);
-  // What an effect returns is called when it is over: here on the way back from an opponent, who may have got a note.
+  // Loads the list again on the way back from an opponent, whose note may have changed. The returned function is called
+  // when `visible` changes.
   useEffect(() => (visible ? undefined : reload), [visible, reload]);
   const list = useRef<HTMLDivElement>(null);
   const now = useNow();
@@ -129,7 +130,7 @@ const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProps) => {
       </div>
       <FieldedStrip units={opponent.mostFielded} />
       <span className="opponent-row__figure">
-        {/* The undecided follow in smaller letters. */}
+        {/* 0, as undecided matches follow in smaller letters. */}
         <span className="strong">{recordLabel(wins, losses, 0)}</span>
         <span className="opponent-row__record small dim dots">
           <span>{t('opponents.row.record')}</span>

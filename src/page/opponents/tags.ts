@@ -1,11 +1,11 @@
-// The tags of a note as they are typed into one field, and when two of them count as one.
+// Splits the text of the tags field into tags.
 
-/** Two tags with the same key are one, as in the store. */
+/** Tags with the same key count as one. The store has the same rule. */
 function tagKey(tag: string): string {
   return tag.normalize('NFKC').toLowerCase();
 }
 
-/** Cuts at line breaks and at the commas of all scripts, so that no tag holds one; of two spellings the first stays. */
+/** Splits at line breaks and at Western, Chinese and Japanese commas. Of two spellings of a tag, the first counts. */
 export function splitTags(text: string): string[] {
   const tags = new Map<string, string>();
   for (const piece of text.split(/[,，、\n]/)) {

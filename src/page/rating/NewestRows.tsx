@@ -1,4 +1,4 @@
-// A long table that begins with its newest rows and shows older ones on request: all are there, and only drawn later.
+// Draws only the newest rows of a long table at first, and older ones on request. All rows are loaded already.
 import { type ReactNode, useState } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { formatInteger } from '../kit/formatters.ts';
@@ -7,7 +7,7 @@ import { t } from '../kit/messages.tsx';
 
 export interface NewestRow<Row> {
   row: Row;
-  /** Its place among all rows. */
+  /** The row's index in `rows`. */
   index: number;
 }
 
@@ -15,7 +15,7 @@ interface NewestRowsProps<Row> {
   /** Oldest first. */
   rows: readonly Row[];
   page: number;
-  /** What the rows are: the button and the count beside it say it. */
+  /** What the rows are, for the texts of the button and the count. */
   of: 'points' | 'sessions';
   children(newest: readonly NewestRow<Row>[]): ReactNode;
 }

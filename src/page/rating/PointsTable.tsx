@@ -1,4 +1,4 @@
-// Every rating that was observed, also those that the chart leaves out.
+// A table of every observed rating, also those that the chart leaves out.
 import type { RatingPoint } from '@orvane/shared';
 import { Button } from '../kit/controls.tsx';
 import { formatWhen } from '../kit/formatters.ts';
@@ -70,7 +70,7 @@ function OpenMatch({ matchId, selfWon, onOpenMatch }: OpenMatchProps) {
   const id = <code className="dim">{matchId}</code>;
   return (
     <Button look="text" onClick={() => onOpenMatch(matchId)}>
-      {/* In one piece: a button sets a gap between its parts. */}
+      {/* The span keeps the pieces of the text together, as a button puts gaps between its children. */}
       <span>{rich(`rating.points.${verdict}`, { id })}</span>
     </Button>
   );

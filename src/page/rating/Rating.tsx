@@ -49,7 +49,7 @@ export function RatingScreen({ onOpenMatch }: RatingScreenProps) {
   );
 }
 
-/** Each session has its field in the chart. */
+/** A grey shape of the chart, with a field for each session. */
 function GhostChart() {
   return (
     <div className="rating-ghost">
@@ -68,9 +68,9 @@ interface ObservedProps extends RatingScreenProps {
 
 function Observed({ timeline, table, onOpenMatch }: ObservedProps) {
   const ladder = useMemo(() => ladderOf(timeline), [timeline]);
-  // The chart divides the same points by itself: an index names the same session there.
+  // The chart groups the same points into the same sessions, so an index means the same session in both.
   const sessions = useMemo(() => ratingSessions(ladder.points), [ladder]);
-  /** A moment of the session that is charted alone: its place in the list changes when an older match arrives. */
+  /** A time in the session that is charted alone. Its index would change when an older match is imported. */
   const [moment, setMoment] = useState<number | null>(null);
   const focused = sessionAt(sessions, moment);
   const session = focused === null ? undefined : sessions[focused];
@@ -78,7 +78,7 @@ function Observed({ timeline, table, onOpenMatch }: ObservedProps) {
   const chart = useRef<HTMLElement>(null);
   function focusOn(index: number | null): void {
     setMoment(index === null ? null : sessions[index]!.startAt);
-    // The table below is long enough to hide what was asked for.
+    // The player may have scrolled down in the table, where the chart is out of sight.
     chart.current?.scrollIntoView({ block: 'nearest' });
   }
   return (

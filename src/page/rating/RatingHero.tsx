@@ -22,11 +22,11 @@ function tierName({ label }: TierMark) {
 
 interface TierFacts {
   tier: TierMark;
-  /** What is said around the tier's name; null where the name alone says it all. */
+  /** The sentence around the tier's name, or null if the name stands alone. */
   sentence: MessageKey | null;
 }
 
-/** Which words the tier line takes: chosen apart from its drawing, so that each case can be checked. */
+/** What the line about the tier says. */
 export function tierFacts({ latest, tiers }: RatingTimeline): TierFacts | null {
   if (latest === null || latest.tier === null) return null;
   const { tier, rating } = latest;
@@ -42,7 +42,7 @@ function TierLine({ timeline }: { timeline: RatingTimeline }) {
   return facts.sentence === null ? name : rich(facts.sentence, { tier: name });
 }
 
-/** Keeps the countdown of the settlement going. The hero itself can be drawn as of any moment. */
+/** `RatingHero` with the present time, so that its countdown runs. */
 export function LiveRatingHero({ timeline }: { timeline: RatingTimeline }) {
   return <RatingHero timeline={timeline} now={useNow()} />;
 }
@@ -100,7 +100,7 @@ export function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: n
         <Readout
           label={
             <>
-              {/* For the eye, the figure names it. */}
+              {/* Only for screen readers, as the visible value below says it too. */}
               <span className="spoken">{t('rating.hero.settlement')} </span>
               {wholeTimes(settlementHours())}
             </>

@@ -1,4 +1,4 @@
-// The play sessions in figures, each of which the chart can draw alone.
+// A table of the play sessions. Each has a button that makes the chart show this session alone.
 import { mark } from '@orvane/shared';
 import { Button } from '../kit/controls.tsx';
 import { formatCountdown, formatDelta } from '../kit/formatters.ts';
@@ -112,7 +112,7 @@ interface ChartAloneProps {
 }
 
 function ChartAlone({ charted, focused, index, onFocus }: ChartAloneProps) {
-  // A session that is charted alone has its way back, also if an import leaves nothing of it to chart.
+  // A session that is charted alone always keeps its button, the way back to all sessions.
   if (!charted && !focused) {
     const title = t('rating.sessions.notCharted');
     return (
@@ -128,7 +128,7 @@ function ChartAlone({ charted, focused, index, onFocus }: ChartAloneProps) {
   );
 }
 
-/** A change of the rating, in the colour of what it meant. */
+/** A change of the rating, coloured as a gain or a loss. */
 export function ChangeText({ change }: { change: number }) {
   const tone = change === 0 ? undefined : change > 0 ? 'victory' : 'defeat';
   return (

@@ -1,4 +1,4 @@
-// Where everything stands on the rating chart: play sessions side by side, each point in a slot of equal width.
+// Computes the positions on the rating chart: play sessions side by side, and each point in a slot of equal width.
 import type { RatingPoint, TierMark } from '@orvane/shared';
 import { calendarDay, estimateTextPx, formatClock, formatDay } from '../kit/formatters.ts';
 import { groupSessions, type RatingSession, type TimedPoint, timedPoints } from './sessions.ts';
@@ -8,7 +8,7 @@ export const MARGIN = { top: 16, right: 24, bottom: 30, left: 48 } as const;
 export const PLOT_HEIGHT = HEIGHT - MARGIN.top - MARGIN.bottom;
 export const LABEL_PX = 11;
 const GAP_MAX = 18;
-/** The share of the plot's width that all gaps together may take. */
+/** The part of the chart's width that all gaps between sessions may take together. */
 const GAP_SHARE = 0.2;
 const LABEL_GAP = 10;
 const LABEL_EDGE = 2;
@@ -25,10 +25,10 @@ export interface Plotted {
   x: number;
   y: number;
   point: RatingPoint;
-  /** Its place among all timed points. */
+  /** The point's index in `timed`. */
   index: number;
   session: number;
-  /** Whether it is its match's result. */
+  /** Whether the point is the result of its match. */
   result: boolean;
 }
 
@@ -46,7 +46,7 @@ export interface ChartLayout {
   slot: number;
   y: (rating: number) => number;
   plotted: Plotted[];
-  /** Each session's line, and the dotted ones that lead from one session to the next. */
+  /** The lines through the sessions. `bridges` are the dotted lines from one session to the next. */
   path: string;
   bridges: string;
   yTicks: number[];
@@ -54,7 +54,7 @@ export interface ChartLayout {
   floors: TierFloor[];
 }
 
-/** A name is left out where it would lie on that of the tier above. */
+/** The line at which a tier begins. `named` is false if the tier's name would cover the one above. */
 type TierFloor = TierMark & { named: boolean };
 
 export function chartLayout(
@@ -70,7 +70,7 @@ export function chartLayout(
   const placed = bands.flatMap((band) => placePoints(band, sessions[band.session]!, timed, slot));
 
   const ratings = placed.map(({ point }) => point.rating);
-  // After some years there are more of them than a call takes arguments. Without any, the scale goes from 0 to 100.
+  // Not `Math.min(...ratings)`, as years of ratings are more values than a call takes arguments.
   const low = ratings.reduce((a, b) => Math.min(a, b), ratings[0] ?? 0);
   const high = ratings.reduce((a, b) => Math.max(a, b), ratings[0] ?? 100);
   const step = niceStep(Math.max(high - low, 50), 5);
@@ -112,7 +112,7 @@ function tierFloors(tiers: readonly TierMark[], y: ChartLayout['y']): TierFloor[
 }
 
 function layBands(sessions: readonly RatingSession[], width: number, focus: number | null) {
-  // A session without points to draw has room too: it may be charted alone.
+  // A session without points to draw still needs a slot, as it may be the one that is charted alone.
   const all = sessions.map((session, index) => ({ slots: Math.max(1, session.charted), session, index }));
   const alone = all.find(({ index }) => index === focus);
   const drawn = alone ? [alone] : all.filter(({ session }) => session.charted > 0);
@@ -172,7 +172,7 @@ function axisLabels(
   let edge = Number.NEGATIVE_INFINITY;
   let day: number | null = null;
   for (const { x: wanted, at } of marks) {
-    // Thousands of sessions would all be worded for the few that have room.
+    // Skipped before the label is worded, as only a few of thousands of sessions have room for one.
     if (wanted < edge + LABEL_GAP) continue;
     const text = alone || calendarDay(at) === day ? formatClock(at, now) : formatDay(at, now);
     const half = estimateTextPx(text, LABEL_PX) / 2;
@@ -185,14 +185,14 @@ function axisLabels(
   return labels;
 }
 
-/** At most so many points at equal distances, the first and the last among them. */
+/** At most `count` points at equal distances, including the first and the last one. */
 function spread(plotted: readonly Plotted[], count: number): readonly Plotted[] {
   if (plotted.length <= count) return plotted;
   const step = (plotted.length - 1) / (count - 1);
   return Array.from({ length: count }, (_, at) => plotted[Math.round(at * step)]!);
 }
 
-/** The point nearest to a place; a tie goes to the left. */
+/** The point nearest to a position; of two equally near ones, the left one. */
 export function nearestTo(plotted: readonly Plotted[], px: number): Plotted | null {
   const distance = ({ x }: Plotted) => Math.abs(x - px);
   let nearest = plotted[0] ?? null;
@@ -200,7 +200,7 @@ export function nearestTo(plotted: readonly Plotted[], px: number): Plotted | nu
   return nearest;
 }
 
-/** True when no point of a session is drawn before this one. */
+/** Whether this is the first point of its session that is drawn. */
 export function opensSession(timed: readonly TimedPoint[], from: number, index: number): boolean {
   return !timed.slice(from, index).some(({ charted }) => charted);
 }

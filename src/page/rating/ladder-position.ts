@@ -7,7 +7,7 @@ export interface LadderPosition {
   aboveFloor: number;
   next: TierMark | null;
   toNext: number | null;
-  /** What the next bracket is: another division of the same tier, another tier, or not known. */
+  /** Whether the next step is another division of the same tier or another tier; null when there is none. */
   nextKind: 'division' | 'tier' | null;
 }
 
@@ -17,11 +17,11 @@ export function tierParts({ key }: Pick<TierMark, 'key'>): { tier: string; divis
   return tier === undefined ? { tier: key, division: null } : { tier, division: Number(digits) };
 }
 
-/** Null without a table of tiers, or for a rating that is no number. */
+/** Null if the tiers are unknown or the rating is no number. */
 export function ladderPosition(rating: number, tiers: readonly TierMark[]): LadderPosition | null {
   if (!Number.isFinite(rating)) return null;
   const marks = tiers.toSorted((a, b) => a.scoreMin - b.scoreMin);
-  // Below every floor it still counts as the lowest tier.
+  // A rating below all tiers counts as the lowest tier.
   const place = Math.max(
     0,
     marks.findLastIndex((mark) => mark.scoreMin <= rating),

@@ -1,15 +1,15 @@
-// Whose rating is shown: every account that played on this computer has a ladder of its own.
+// Chooses the account whose rating is shown, as several accounts may have played on this computer.
 import type { RatingPoint, RatingTimeline } from '@orvane/shared';
 import { t } from '../kit/messages.tsx';
 
 interface Ladder {
   points: readonly RatingPoint[];
-  /** Points of other accounts, and points whose account is unknown. */
+  /** How many points belong to other accounts. `unattributed` counts those whose account is unknown. */
   others: number;
   unattributed: number;
 }
 
-/** The ladder of the account behind the newest point. */
+/** The rating points of the account that has the newest point. */
 export function ladderOf({ points, account = null }: RatingTimeline): Ladder {
   if (account === null) return { points, others: 0, unattributed: 0 };
   const shown = points.filter((point) => point.account === account);
@@ -31,7 +31,7 @@ interface LadderRecord {
   undecided: number;
 }
 
-/** Each match counts once, as its last point has it. */
+/** Wins and losses. A match with several points counts once, by its last point. */
 export function ladderRecord(points: readonly RatingPoint[]): LadderRecord {
   const verdicts = new Map<string, boolean | null>();
   for (const { matchId, selfWon } of points) if (matchId !== null) verdicts.set(matchId, selfWon);

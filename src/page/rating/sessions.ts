@@ -1,4 +1,4 @@
-// The points of a rating in play sessions: what each session came to, and what of it the chart draws.
+// Groups rating points into play sessions, sums up each session, and chooses the points that the chart draws.
 import type { RatingPoint } from '@orvane/shared';
 import { calendarDay, formatClock, formatDay, HOUR, MINUTE, SESSION_GAP_MS } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
@@ -6,9 +6,9 @@ import { t } from '../kit/messages.tsx';
 export interface TimedPoint {
   point: RatingPoint;
   t: number;
-  /** Whether the chart draws it: a change of the rating, or a match's result. */
+  /** Whether the chart draws the point: only if the rating changed or a match ended. */
   charted: boolean;
-  /** Whether it is the last point of its match. */
+  /** Whether the point is the last one of its match. */
   result: boolean;
 }
 
@@ -25,7 +25,7 @@ export function timedPoints(points: readonly RatingPoint[]): TimedPoint[] {
 }
 
 export interface RatingSession {
-  /** Index of its first timed point, and one past the index of its last. */
+  /** The index of the session's first point. `to` is the index after its last point. */
   from: number;
   to: number;
   startAt: number;
@@ -42,7 +42,7 @@ export interface RatingSession {
   breakBefore: number | null;
 }
 
-/** A pause of more than `gapMs` parts two sessions. */
+/** Starts a new session after each pause of more than `gapMs`. */
 export function groupSessions(timed: readonly TimedPoint[], gapMs = SESSION_GAP_MS): RatingSession[] {
   const starts = [...timed.keys()].filter((i) => i === 0 || timed[i]!.t - timed[i - 1]!.t > gapMs);
   return starts.map((from, nth) => sessionOf(timed, from, starts[nth + 1] ?? timed.length));
@@ -53,7 +53,7 @@ function sessionOf(timed: readonly TimedPoint[], from: number, to: number): Rati
   const first = own[0]!;
   const last = own.at(-1)!;
   const ratings = own.map(({ point }) => point.rating);
-  // A match counts once, by its first point.
+  // A match with several points counts once, by its first point in this session.
   const byMatch = Map.groupBy(own, ({ point }) => point.matchId);
   byMatch.delete(null);
   const verdicts = [...byMatch.values()].map(([opening]) => opening!.point.selfWon);
@@ -78,13 +78,13 @@ export function ratingSessions(points: readonly RatingPoint[], gapMs = SESSION_G
   return groupSessions(timedPoints(points), gapMs);
 }
 
-/** A key that two instants share exactly when a local clock shows the same date and minute. */
+/** A number that is the same for all times in the same minute on a local clock. */
 function clockMinute(at: number): number {
   const date = new Date(at);
   return calendarDay(at) + date.getHours() * HOUR + date.getMinutes() * MINUTE;
 }
 
-/** When a session took place. */
+/** A session's date and times. */
 export function sessionWhen(
   { startAt, endAt }: Pick<RatingSession, 'startAt' | 'endAt'>,
   now = Date.now(),

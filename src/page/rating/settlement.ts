@@ -2,7 +2,7 @@
 import { DAY, formatCountdown, HOUR, utcClock, weekdayName } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
 
-/** The ladder settles on Sundays and starts anew when that ends. */
+/** The settlement is on Sundays. When it ends, a new ranked week starts. */
 const SETTLEMENT_DAY_UTC = 0;
 const SETTLEMENT_START_HOUR_UTC = 14;
 const SETTLEMENT_END_HOUR_UTC = 19;
@@ -13,7 +13,7 @@ interface SettlementWindow {
   active: boolean;
 }
 
-/** The settlement that runs at an instant, or the next one. */
+/** The settlement that is under way at this time, or else the next one. */
 export function settlementWindow(now: number): SettlementWindow {
   const daysAhead = (7 + SETTLEMENT_DAY_UTC - new Date(now).getUTCDay()) % 7;
   const length = (SETTLEMENT_END_HOUR_UTC - SETTLEMENT_START_HOUR_UTC) * HOUR;

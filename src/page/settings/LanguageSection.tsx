@@ -77,7 +77,7 @@ export function LanguageSection({ settings, catalog, onEdit }: LanguageSectionPr
   );
 }
 
-/** Languages in which the application itself can be used come first. */
+/** The languages of the game data. `app` are those with a finished translation of Orvane itself. */
 function languageGroups(): { app: Locale[]; data: Locale[] } {
   const released = (locale: Locale) => isUiLocale(locale) && UI_LOCALE_STATUS[locale] === 'released';
   return { app: LOCALES.filter(released), data: LOCALES.filter((locale) => !released(locale)) };
@@ -87,7 +87,7 @@ function hasPreview(locale: Locale): locale is UiLocale {
   return isUiLocale(locale) && UI_LOCALE_STATUS[locale] === 'draft';
 }
 
-/** In what kind of words the application would speak with this choice. */
+/** How Orvane's own texts would be with this language: in English, translated, or a draft translation. */
 function appWordsOf(locale: Locale, drafts: boolean): 'english' | 'translated' | 'preview' {
   if (uiLocaleFor(locale, { drafts }) === 'en') return 'english';
   return hasPreview(locale) ? 'preview' : 'translated';
@@ -101,7 +101,7 @@ function localeOption(locale: Locale) {
   );
 }
 
-/** That the translation is a draft: in English, accented where the interface is, and in its own words. */
+/** Says that the translation is a draft, in English and in the language itself. */
 function PreviewNotice({ locale }: { locale: UiLocale }) {
   const own = useOwnWords(locale);
   return (
@@ -120,7 +120,7 @@ function PreviewNotice({ locale }: { locale: UiLocale }) {
 }
 
 function useOwnWords(locale: UiLocale): string | null {
-  // Draws the notice again once the texts are there.
+  // Changes when the texts are loaded, so that the notice is drawn again with them.
   const [, setLoaded] = useState<UiLocale | null>(null);
   useEffect(() => {
     void loadCatalog(locale).then(() => setLoaded(locale));

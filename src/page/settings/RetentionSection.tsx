@@ -7,7 +7,7 @@ import { t } from '../kit/messages.tsx';
 interface RetentionSectionProps {
   policy: RetentionPolicy;
   onEdit(policy: RetentionPolicy): void;
-  /** The number that was refused, and why. */
+  /** Which number could not be saved. `refusal` says why. */
   refused: 'days' | 'count' | null;
   refusal: string | null;
 }

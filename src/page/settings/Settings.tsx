@@ -1,4 +1,4 @@
-// What the player can choose. All of it is one draft, written with one Save.
+// The Settings screen. All changes are saved together, with one button.
 import type {
   CaptureInterface,
   CatalogInfo,
@@ -22,9 +22,9 @@ import { UpdatesSection } from './UpdatesSection.tsx';
 import './Settings.css';
 
 interface SettingsScreenProps {
-  /** Says so in words that are asked for when they are drawn: a new language may still be on its way. */
+  /** Called after a save. `say` returns the toast's text, as the texts of a new language may still be loading. */
   onSaved(say: () => string): void;
-  /** What saves by itself. It stands below the draft, and would make way for it if it came first. */
+  /** Sections that save by themselves. They are drawn below, once the settings are loaded or have failed to load. */
   children?: ReactNode;
 }
 
@@ -36,7 +36,7 @@ export function SettingsScreen({ onSaved, children }: SettingsScreenProps) {
   const adapters = useAsync(() => orvane().capture.interfaces(), 'settings-interfaces');
   const updater = useAsync(() => orvane().updater.status(), 'settings-updater');
   const pack = useAsync(() => orvane().catalogPack.status(), 'settings-catalog-pack');
-  // What was pushed is newer than any answer that was asked for at the start.
+  // A pushed status is newer than the answer to the first request.
   const [pushedUpdater, setPushedUpdater] = useState<UpdaterStatus | null>(null);
   const [pushedPack, setPushedPack] = useState<CatalogPackStatus | null>(null);
   useIpcEvent('updater:status', setPushedUpdater);
@@ -98,7 +98,7 @@ function SettingsBody(props: SettingsBodyProps) {
   const { onSaved, children } = props;
   const [form, dispatch] = useReducer(settingsFormReducer, initial, settingsForm);
   const [saving, setSaving] = useState(false);
-  /** As it came: its code says which field it is about. */
+  /** Why the save was refused. Kept as a coded message, as its code tells which field is wrong. */
   const [refusal, setRefusal] = useState<CodedMessage | string | null>(null);
   const { draft } = form;
   const dirty = settingsFormDirty(form);
@@ -134,7 +134,7 @@ function SettingsBody(props: SettingsBodyProps) {
           <Notice tone="error">{t('settings.saveFailed', { error: refusalText })}</Notice>
         )}
       </div>
-      {/* Save stays in sight: what is not saved is gone once the player leaves. */}
+      {/* Only this list scrolls, so that Save stays in sight. Unsaved changes are lost when the player leaves. */}
       <div className="screen-fixed__list" tabIndex={-1}>
         <LanguageSection settings={draft} catalog={catalog} onEdit={edit} />
         <Section look="beside" title={t('settings.data.title')}>

@@ -8,7 +8,7 @@ import { orvane } from '../kit/requests.ts';
 import { type Action, useAction } from '../kit/use-action.ts';
 import { updaterSentence } from './update-words.ts';
 
-/** The form of a feed's address. */
+/** The example in the empty field for the feed's address. */
 const EXAMPLE_FEED = 'https://updates.example/orvane';
 
 interface UpdatesSectionProps {
@@ -16,7 +16,7 @@ interface UpdatesSectionProps {
   statusError: string | null;
   draftFeed: string | null;
   onFeed(feed: string | null): void;
-  /** The feed was changed and not saved yet. */
+  /** Whether the feed has an unsaved change. */
   dirty: boolean;
   /** Why the feed was refused. */
   refusal: string | null;
@@ -75,7 +75,7 @@ function UpdateButtons({ updater, action }: { updater: UpdaterStatus; action: Ac
     <>
       {state === 'available' && (
         <Button look="main" disabled={action.busy} onClick={() => action.run(orvane().updater.download)}>
-          {/* Without a version it says only what it does. */}
+          {/* Without a version the button only says "Download". */}
           {t('settings.updater.download', { version: available?.version ?? '' })}
         </Button>
       )}

@@ -8,7 +8,7 @@ interface SettingsForm {
 
 type SettingsFormAction =
   | { type: 'edit'; part: Partial<Settings> }
-  /** What the main process stored of the draft that was sent. */
+  /** `settings` is what the main process has stored, `sent` the draft that was sent to it. */
   | { type: 'saved'; settings: Settings; sent: Settings };
 
 export function settingsForm(settings: Settings): SettingsForm {
@@ -31,13 +31,13 @@ export function settingsFormDirty({ saved, draft }: SettingsForm): { any: boolea
   };
 }
 
-/** What Save sends. The answers about sharing are given on a screen of their own, and may have changed there. */
+/** What Save sends. The answers about sharing are left out, as they belong to the Share screen. */
 export function settingsPatch({ draft }: SettingsForm): SettingsPatch {
   const { dataDir, shareMatches, playRegion, ageConfirmed, ...edited } = draft;
   return edited;
 }
 
-/** The field that a refusal is about, where its message names one. */
+/** The field that a refused save is about, if its message tells. */
 export function refusedField(refusal: CodedMessage | string | null): 'days' | 'count' | 'feed' | null {
   if (refusal === null || typeof refusal === 'string') return null;
   switch (refusal.code) {

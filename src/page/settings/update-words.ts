@@ -29,7 +29,7 @@ export function updaterSentence(status: UpdaterStatus): string {
         checked,
       ]);
     case 'downloading':
-      // A download begins as 0 of 0: its size is not known yet.
+      // At the start of a download its size is unknown, and `total` is 0.
       return progress === null || progress.total === 0
         ? t('settings.updater.downloading', { version })
         : t('settings.updater.downloadingAt', {
@@ -44,13 +44,13 @@ export function updaterSentence(status: UpdaterStatus): string {
         checked,
         t('settings.updater.keepsWorking'),
       ]);
-    // A state that is added later has at least its own word.
+    // For states that are added later.
     default:
       return updaterWord(state);
   }
 }
 
-/** The texts choose by one word whether a pack is in use, and whether its build is known. */
+/** The parameters for the texts. `inUse` tells them whether a pack is in use and whether its build is known. */
 function inUseParams({ source, sequence, build }: CatalogPackStatus['inUse']) {
   const inUse = `${source === 'pack' ? 'pack' : 'carried'}${build === null ? '' : 'Build'}`;
   return { inUse, sequence: String(sequence), build: build ?? '' };
@@ -69,7 +69,7 @@ export function catalogPackSentence(status: CatalogPackStatus): string {
     case 'checking':
       return t('settings.pack.checking', using);
     case 'up-to-date':
-      // The message says that no pack is published yet.
+      // A message in this state says that no pack is published yet.
       return message === null
         ? joinSentences([t('settings.pack.newest', using), checked])
         : joinSentences([t('settings.pack.using', using), message, checked]);

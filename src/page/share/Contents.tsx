@@ -11,10 +11,10 @@ import { Fold } from '../kit/Fold.tsx';
 import { formatInteger } from '../kit/formatters.ts';
 import { englishNode, rich, t } from '../kit/messages.tsx';
 
-/** What the name of an evidence manifest ends in. */
+/** The end of an evidence manifest's file name. */
 const MANIFEST_SUFFIX = '.evidence.json';
 
-/** What the player agrees to have read before an export. Uploads are agreed to in other words: `ShareConsent`. */
+/** The text that players have to agree to before an export. The text for uploads is in `ShareConsent`. */
 export function ConsentText({ preview }: { preview: SharePreview }) {
   const { clientBuild, contents } = preview;
   const url = activeLocale().ui === 'zh-TW' ? PRIVACY_NOTICE.zhTW : PRIVACY_NOTICE.en;

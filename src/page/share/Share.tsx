@@ -25,7 +25,7 @@ interface SharePage {
   logError: string | null;
 }
 
-/** One answer that fails does not hide the other. The whole fails only where there is nobody to ask. */
+/** Loads the preview and the log. If one fails, the other is still shown. */
 async function loadSharePage(): Promise<SharePage> {
   const { share } = orvane();
   const [preview, log] = await Promise.allSettled([share.preview(), share.log()]);
@@ -44,7 +44,7 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
   const { busy: exporting, error: exportError, run } = useAction();
   const [outcome, setOutcome] = useState<ExportResult | null>(null);
   const preview = data?.preview ?? null;
-  // An answer that came before all matches were read has no counts yet; the next one waits for them.
+  // A preliminary answer has no counts yet. The next answer comes when all matches are read.
   useEffect(() => {
     if (preview?.preliminary) reload();
   }, [preview, reload]);
@@ -52,12 +52,12 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
   const agreement = useRef<HTMLDivElement>(null);
   const notices = useRef<HTMLDivElement>(null);
   const failure = exportError ?? outcome?.stopped ?? null;
-  // One of the buttons stands far below, and a failure shows nowhere else.
+  // The player may have pressed the button far below, where the notice of the failure is out of sight.
   useEffect(() => {
     if (failure !== null) notices.current?.scrollIntoView({ block: 'nearest' });
   }, [failure]);
 
-  /** While only the agreement is missing, the button leads to it. */
+  /** Exports matches. If the player has not agreed yet, it moves the focus to the box for that instead. */
   const exportWith = (request: () => Promise<ExportResult | ExportCancelled>) => {
     if (!agreed) return agreement.current?.querySelector('input')?.focus();
     run(async () => {
@@ -127,7 +127,7 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
 
 interface ShareSectionsProps {
   page: SharePage;
-  /** The box to tick, to which the buttons lead while it is empty. */
+  /** The box with which the player agrees to the export. */
   agreement: ReactNode;
   /** The button that exports all matches again. */
   everything: ReactNode;
@@ -156,7 +156,7 @@ function ShareSections({ page, agreement, everything }: ShareSectionsProps) {
         </>
       )}
       <Section title={t('share.log.title')}>
-        {/* An error need not have words. */}
+        {/* `logError` may be an empty text. */}
         {log === null ? (
           <Notice tone="error">
             {t('share.log.unread', { error: logError || t('share.log.unknownError') })}

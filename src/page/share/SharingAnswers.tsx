@@ -55,7 +55,7 @@ const CONSENT_LANGUAGES = [
   ['zh-Hant', SHARE_CONSENT.zhTW],
 ] as const;
 
-/** The same words as in the question of the main process, whatever the language of the interface. */
+/** The text that players agree to for uploads, as in the main process's question: always in English and Chinese. */
 export function ShareConsent() {
   return (
     <div className="share-consent small mute" data-verbatim="">

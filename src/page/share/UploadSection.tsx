@@ -22,9 +22,9 @@ const FAILED = {
 } as const;
 
 interface UploadSectionProps {
-  /** What the share log and the preview say may have changed. */
+  /** Called when the share log and the preview have to be loaded again. */
   onRecorded(): void;
-  /** What stands below: it would be pushed down if it came first. */
+  /** The rest of the screen. It is drawn together with this section, which would push it down otherwise. */
   children: ReactNode;
 }
 
@@ -41,20 +41,20 @@ export function UploadSection({ onRecorded, children }: UploadSectionProps) {
   const block = known && sharingBlock(known);
   useNewUploads(status, onRecorded);
 
-  /** Stores one answer and takes over what the main process made of it. */
+  /** Saves an answer, and shows the settings as the main process has stored them. */
   async function change(patch: SettingsPatch) {
     const now = await orvane().settings.set(patch);
     setSaved(now);
-    // The next pushed status sets right what cannot be read now.
+    // If the status cannot be read now, the next pushed one brings it.
     await orvane()
       .upload.status()
       .then(setLatest, () => undefined);
-    // Sharing ends also by where the player lives. What was on its way then is logged as unconfirmed.
+    // Sharing can also end by a new answer about region or age. An upload under way is then logged as unconfirmed.
     if (known?.shareMatches && !now.shareMatches) onRecorded();
   }
   const uploadNow = () => run(async () => setLatest(await orvane().upload.now()), 'upload');
 
-  // What it says depends on both, and takes more or less room with them.
+  // Drawn once both answers are there, as its height depends on them.
   if (loaded.loading || settings.loading) return null;
   const totals = status === null ? null : uploadTotals(status);
   const waits = known === null || running === 'sharing' || running === 'answers';
@@ -105,7 +105,7 @@ function sharingHelp(unread: string | null, block: string | null): string {
     : t('share.sharing.unavailable', { why: block, age: SHARING_MIN_AGE });
 }
 
-/** Tells of each bundle that was uploaded while the screen is open, and of each end: refused bundles are logged too. */
+/** Calls `onRecorded` after each uploaded bundle, and at the end of uploading, as refused bundles are logged too. */
 function useNewUploads(status: UploadStatus | null, onRecorded: () => void) {
   const last = useRef<UploadStatus | null>(null);
   useEffect(() => {

@@ -25,13 +25,13 @@ function sendsSentences({ qualifying, newOrChanged: n, unrecorded = 0 }: SharePr
   return [sent === 0 ? t('share.export.sendsAllNew', { n }) : t('share.export.sendsNew', { n, sent })];
 }
 
-/** The first check that a match left out as invalid has failed, in English. */
+/** Why the first of the invalid matches is invalid, in English. */
 export function invalidError({ skipped }: SharePreview): string | null {
   const error = skipped.find(({ reason }) => reason === 'invalid')?.error;
   return error === undefined ? null : textOf(error);
 }
 
-/** For an export that went through: whatever its answer lists, the notice never speaks of 0 bundles. */
+/** The toast after an export. It never says "0 bundles", even if the answer lists no files. */
 export function exportedToast({ files, contributions, bytes }: ExportResult): string {
   return t('share.toast.exported', {
     bundles: Math.max(1, files.length),
@@ -44,12 +44,12 @@ export function fileFacts({ contributions, bytes, sha256 }: ExportedFile) {
   return { n: contributions, size: formatBytes(bytes), digest: shortHash(sha256) };
 }
 
-/** The last part of a path, whichever slash it is written with. */
+/** The last part of a path, with slashes or backslashes. */
 export function fileName(path: string | null): string {
   return path === null ? t('share.log.noPath') : path.split(/[\\/]/).at(-1)!;
 }
 
-/** What became of the evidence manifest beside a file; null where nothing is known of one. */
+/** What the evidence manifest of an exported file has, or why there is none. Null when nothing is known of it. */
 export function evidenceSentence({ evidence, contributions: n }: ExportedFile): string | null {
   if (evidence === undefined) return null;
   const { absent, error } = evidence;

@@ -20,7 +20,7 @@ function waitingSentence(queued: number | null): string {
   return queued === null ? t('share.upload.notCounted') : t('share.upload.waiting', { n: queued });
 }
 
-/** That sharing is off is told twice: either is enough. */
+/** Whether uploading by hand is impossible now. */
 export function uploadNowDisabled(status: UploadStatus | null, busy: boolean): boolean {
   if (status === null || busy || !status.sharing) return true;
   return status.state === 'unavailable' || status.state === 'off' || status.state === 'uploading';
@@ -37,7 +37,7 @@ export function uploadSentence(status: UploadStatus): string {
     case 'off':
       return t('share.upload.off');
     case 'idle':
-      // A long backlog is sent in several runs, with pauses between them.
+      // `sent` is also set in this state, as a long backlog is sent in several runs with pauses.
       return joinSentences([t('share.upload.idle'), sent ?? waitingSentence(queued), refused]);
     case 'waiting-for-batch':
       return joinSentences([

@@ -23,7 +23,7 @@ const STATS_TABS = ['overview', 'builds'] as const;
 type StatsTab = (typeof STATS_TABS)[number];
 
 interface StatsScreenProps {
-  /** The build analyses; they count every week, and say so where a single one is chosen. */
+  /** Draws the build analyses, which always count every week. With `oneWeek` they have a note on that. */
   builds(oneWeek: boolean): ReactNode;
 }
 
@@ -74,17 +74,17 @@ export function StatsScreen({ builds }: StatsScreenProps) {
 }
 
 interface WeekPickerProps {
-  /** Those to choose from. */
+  /** The weeks to choose from. */
   weeks: StatsReport['weeks'];
-  /** Null for all weeks. */
+  /** The chosen week; null for all weeks. */
   weekOf: string | null;
   onWeek(weekOf: string | null): void;
-  /** What the tip tells of. */
+  /** The report that the tip is about. */
   report: StatsReport;
 }
 
 function WeekPicker({ weeks, weekOf, onWeek, report }: WeekPickerProps) {
-  // A week that has lost its matches stays the one that was chosen.
+  // If the chosen week has no matches any more, it has to stay in the list.
   const listed =
     weekOf === null || weeks.some((week) => week.weekOf === weekOf)
       ? weeks
@@ -144,7 +144,7 @@ function StatsTables({ report, side, onSide }: StatsTablesProps) {
   );
 }
 
-/** These count both sides, so that another side leaves them as they are. */
+/** Memoized, as these tables do not depend on the chosen side. */
 const DraftTables = memo(function DraftTables({ report }: { report: StatsReport }) {
   const { bans, firstPick, rotation } = report;
   return (

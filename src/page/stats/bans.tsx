@@ -20,10 +20,10 @@ function banTableColumns(): TableColumn<BanRow>[] {
 
 const markUnit = ({ unit }: BanRow) => ({ 'data-unit': unit.templateId });
 
-/** The tables of both phases, which turn together. */
+/** A table for the bans before the draft, and one for those in it. Both are sorted together. */
 export function BansTables({ usage }: { usage: Bans }) {
   const sorting = useTableSort();
-  // Made once, so that another order draws no row again.
+  // Made once, so that the memoized rows are not drawn again when the table is sorted.
   const [columns] = useState(banTableColumns);
   const table = (phase: BanRow['phase'], title: string, none: string) => (
     <div>

@@ -12,7 +12,7 @@ import { unitNameProps } from '../kit/units.tsx';
 
 type Usage = StatsReport['fights'][SideName];
 
-/** Fights read before falls were counted stay out of their figure. */
+/** How many fights have a count of falls. Older records of fights lack it. */
 function fallsCounted({ fights, fallsUnknown }: FightRow): number {
   return fights - fallsUnknown;
 }
@@ -25,7 +25,7 @@ function healingCounted({ fights, healingUnknown }: FightRow): number {
   return fights - healingUnknown;
 }
 
-/** Null where nothing was counted, or where all that is known is that something was healed. */
+/** Null if no fight has a count, or if it is only known that something was healed but not how much. */
 function healingPerFight(row: FightRow): number | null {
   const { healingBounded, avgHealingGiven } = row;
   if (healingCounted(row) === 0 || (healingBounded > 0 && avgHealingGiven === 0)) return null;
@@ -66,7 +66,7 @@ function fightColumns({ rows, side }: Usage): TableColumn<FightRow>[] {
     },
     {
       ...countColumn('kills', t('common.col.kills'), ({ kills }) => kills),
-      // A dash for none, as in the columns beside it.
+      // A dash and not 0, as in the other columns.
       cell: ({ kills }) => (kills === 0 ? NOTHING : formatInteger(kills)),
     },
     {

@@ -10,7 +10,7 @@ import { recordColumn, winRateColumn } from './win-rates.tsx';
 
 type FirstPick = StatsReport['firstPick'];
 
-/** The opener rows that are shown before the list is opened. */
+/** How many rows are shown before the player opens the whole list. */
 const OPENERS_SHOWN = 8;
 
 export function FirstPickTable({ usage }: { usage: FirstPick }) {

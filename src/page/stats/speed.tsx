@@ -18,7 +18,7 @@ export function SpeedFigures({ usage }: { usage: Speed }) {
   const { withFight, withOpening } = denominators;
   if (withOpening === 0)
     return <NoRows>{t(withFight === 0 ? 'stats.fights.noneSummarised' : 'stats.speed.noOpening')}</NoRows>;
-  // Always signed, also where it comes to 0.
+  // Written with a sign, even if it is 0.
   const luck = turnOneSelf - expectedTurnOneSelf;
   const figures: [Figure, value: string, note: string][] = [
     [
@@ -65,7 +65,7 @@ export function speedSentence(usage: Speed): string {
     t('stats-text.speed.turnOne', {
       turnOne: turnOneSelf,
       withOpening,
-      // Grouped, as the counts in the same sentence.
+      // With group separators, like the other numbers in the sentence.
       expected: formatNumber(expectedTurnOneSelf, { decimals: 1 }),
     }),
     t('stats-text.speed.flips', { flippedFor, flippedAgainst }),

@@ -11,7 +11,7 @@ import { outcomeColumns, thinSentence } from './win-rates.tsx';
 type Usage = StatsReport['units'][SideName];
 
 function unitColumns(side: SideName): TableColumn<UnitStatsRow>[] {
-  // The same bans are counted in the Bans table: the tips point to its columns.
+  // The tips name the columns of the Bans table, which counts the same bans.
   const bySelf = t('stats.col.bannedBySelf');
   const byOpponent = t('stats.col.bannedByOpponent');
   const [own, other] = side === 'self' ? [bySelf, byOpponent] : [byOpponent, bySelf];

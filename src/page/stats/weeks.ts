@@ -6,7 +6,7 @@ import type { TipContent } from '../kit/tips.ts';
 
 const WEEK_MS = 7 * DAY;
 
-/** Null for a text that is no instant. */
+/** Whether the week is this week, the last one or another. Null if `weekOf` is no valid time. */
 function weekKind(weekOf: string, now = Date.now()): 'this' | 'last' | 'other' | null {
   const start = Date.parse(weekOf);
   if (Number.isNaN(start)) return null;
@@ -23,7 +23,7 @@ function weekRange(weekOf: string, now = Date.now()): string {
 
 export function weekOption({ weekOf, qualifying }: StatsReport['weeks'][number], now = Date.now()): string {
   return t('stats-text.week.option', {
-    // Of a week that cannot be read, the range says so.
+    // If the week is not valid, the text of `range` says so.
     week: weekKind(weekOf, now) ?? 'other',
     range: weekRange(weekOf, now),
     n: qualifying,
@@ -55,7 +55,7 @@ export function statsSentence({ weekOf, population }: StatsReport): string {
     : joinSentences([t('stats-text.week.counted', { week: weekPhrase(weekOf) }), counted]);
 }
 
-/** In UTC: when the weekly settlement ends that the Rating screen counts down to, and a ranked week begins. */
+/** When a ranked week begins, in UTC: at the end of the weekly settlement. */
 const WEEK_START = { day: 0, hour: 19 } as const;
 
 export function weekTip({ withoutWeek: { matches: n } }: StatsReport): TipContent {

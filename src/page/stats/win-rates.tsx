@@ -39,7 +39,7 @@ export function winRateColumn<Row extends Outcomes>(side: SideName): TableColumn
   };
 }
 
-/** Both, explained, in a table that sorts by them. */
+/** The columns for record and win rate, with tips. */
 export function outcomeColumns<Row extends Outcomes>(
   side: SideName,
   counted: 'units' | 'compositions',
@@ -54,7 +54,7 @@ export function outcomeColumns<Row extends Outcomes>(
   ];
 }
 
-/** Says how many rows stand last because little is known of them. */
+/** The note on how many rows come last because they count too few matches. */
 export function thinSentence(counted: 'units' | 'compositions', count: number, total: number): string {
   const all = count >= total ? '.all' : '';
   return t(`stats.thin.${counted}${all}`, { n: count, gate: THIN_DECIDED });

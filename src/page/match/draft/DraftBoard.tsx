@@ -66,7 +66,7 @@ interface DraftStripProps {
   owner: SideRef;
 }
 
-/** A side's picks with their numbers; the first stands at the outer edge. */
+/** A side's picks with their numbers. The first pick is at the outer edge. */
 function DraftStrip({ detail, side, owner }: DraftStripProps) {
   const marks = pickMarks(detail);
   if (marks === null) return <RosterStrip roster={detail.roster} side={side} owner={owner} />;

@@ -67,7 +67,7 @@ export function DraftCoverageChips({ coverage, side, owner }: DraftCoverageChips
 interface NeedChipProps {
   entry: CoveredNeed;
   tip: TipContent;
-  /** Full when it was met surely, a line when only with a caveat, open when in one form only. */
+  /** `full`: the need was met for sure. `line`: only under some condition. `open`: only in one form of the unit. */
   look: 'full' | 'line' | 'open';
 }
 
@@ -80,7 +80,7 @@ function NeedChip({ entry: { need }, tip, look }: NeedChipProps) {
   );
 }
 
-/** As the game data calls the need, or in the page's own words. */
+/** The need's name from the game data, or else the page's own words. */
 function needLabel(need: CoverageNeed): TextNode {
   return need.name === need.key ? needName(need) : <span {...gameText()}>{need.name}</span>;
 }

@@ -18,10 +18,10 @@ import type { TipContent } from '../../kit/tips.ts';
 export type CoveredNeed = DraftCoverage['covered'][number];
 type Removed = NonNullable<DraftCoverage['removed']>;
 
-/** The needs whose count is of effects that a skill removes. */
+/** The needs for which `count` is the number of removed effects. For others it is a number of turns. */
 const REMOVES_COUNT: ReadonlySet<string> = new Set(['cleanse', 'dispel']);
 
-/** A provider that has the effect in one form only may not have had it in this fight. */
+/** Whether a unit surely had the effect. If it has it in one form only, it may have fought in the other one. */
 function creditsDependably({ dependable, form }: CoverageProvider): boolean {
   return dependable && form === null;
 }
@@ -71,7 +71,7 @@ function statusName({ id, name }: StatusRef): string {
   return name ?? id;
 }
 
-/** What the effect does: whom it reaches, how much, how long. */
+/** What an effect does: to whom, how much and for how long. */
 function capFacts(cap: CapabilityFacts, need: CoverageNeed): string[] {
   const { wide, pick, pct, all, count, turns, cooldown, via } = cap;
   const facts: string[] = [];
@@ -87,7 +87,7 @@ function capFacts(cap: CapabilityFacts, need: CoverageNeed): string[] {
   return facts;
 }
 
-/** On what it depends that the effect lands at all. */
+/** The conditions for an effect, such as a chance or a critical hit. */
 function capCaveats(cap: CapabilityFacts): string[] {
   const { chance, conditional, onCrit, nova, stars, start, only, onlyStatus } = cap;
   const caveats: string[] = [];
@@ -160,7 +160,7 @@ export function needsTotal({ covered, formDependent, lacking }: DraftCoverage): 
   return covered.length + formDependent.length + lacking.length;
 }
 
-/** How the needs were counted. */
+/** A note on how the needs were counted. */
 export function coverageNote(coverage: DraftCoverage, owner: SideRef): string {
   const { counted, covered, formDependent } = coverage;
   return joinSentences([
@@ -182,7 +182,7 @@ export function coverageNote(coverage: DraftCoverage, owner: SideRef): string {
   ]);
 }
 
-/** What the ban took from the side. */
+/** Which needs the banned unit would have met. */
 export function removedLine({ unit: ref, known, lost }: Removed, counted: number): string {
   const unit = unitLabel(ref);
   if (!known) return t('match.coverage.removed.unknown', { unit });

@@ -9,18 +9,17 @@ const FIRST_PICKER_PICKS: readonly number[] = [1, 4, 5, 8, 9];
 const SECOND_PICKER_PICKS: readonly number[] = [2, 3, 6, 7, 10];
 
 interface PickMark {
-  /** The unit's place in its own side's order, from 1. */
+  /** The number of the pick among those of its side, from 1. */
   own: number;
-  /** Its place among the ten picks; null when nobody saw who picked first. */
+  /** The number of the pick among all ten; null when it is unknown who picked first. */
   draft: number | null;
 }
 
-/** Null past a side's fifth pick. */
 function draftPickNumber(index: number, pickedFirst: boolean): number | null {
   return (pickedFirst ? FIRST_PICKER_PICKS : SECOND_PICKER_PICKS)[index] ?? null;
 }
 
-/** One mark for each unit of the roster; none unless all five picks are known. */
+/** The numbers of a side's picks, or null unless all five picks are known. */
 export function pickMarks({
   roster,
   firstPick,

@@ -15,7 +15,7 @@ export function BuildFolds({ unit }: { unit: UnitDetail }) {
       <Fold title={t('unit.fold.equipment')} readout={gearCount(unit)}>
         <Equipment gear={unit.equipment} damage={unit.gearDamage} />
       </Fold>
-      {/* Open at first: much of what potentials do in a fight is in no figure beside them. */}
+      {/* Open at first, as the figures on the card leave out much of what potentials do in a fight. */}
       <Fold title={t('unit.fold.potentials')} readout={potentialCount(unit)} open>
         <Potentials unit={unit} />
       </Fold>

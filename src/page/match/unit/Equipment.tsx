@@ -27,7 +27,7 @@ import './Equipment.css';
 
 interface EquipmentProps {
   gear: readonly GearPieceView[];
-  /** A match's units always have one. Without it each readout says that none was made. */
+  /** What the substats add to the damage. Always set for the units of a match; without it the texts say so. */
   damage: GearDamage | undefined;
 }
 
@@ -90,7 +90,7 @@ function SetChip({ group }: { group: SetGroup }) {
     body: set.desc,
   };
   return (
-    // The text of a complete set says all that its tip does.
+    // A screen reader need not say the tip of a complete set, as the visible text says the same.
     <li className="gear__set" data-active={active || undefined} {...(active ? tipProps(tip) : tipItem(tip))}>
       <Icon src={set.icon} />
       <span {...(set.name !== null && gameText())}>{setName(set)}</span>
@@ -152,7 +152,7 @@ function StatRow({ line, small }: { line: StatLineView; small: boolean }) {
 
 interface GearDamageLineProps extends Pick<EquipmentProps, 'damage'> {
   value: number | null;
-  /** The largest share of all pieces: the bars of a unit are drawn on its scale. */
+  /** The largest value of all pieces, which has the full length of the bar. */
   most: number;
 }
 
@@ -163,7 +163,7 @@ function GearDamageLine({ value, damage, most }: GearDamageLineProps) {
         <span {...mark('gearReadout')} {...tipProps(unknownReadoutTip(damage))}>
           {t('unit.readout.piece.unknown')}
         </span>
-        {/* Read out at once: without the reason, the words tell nothing. */}
+        {/* A screen reader says the reason at once, as the visible words alone do not help. */}
         <SpokenTip tip={{ body: readoutWhy(damage) }} />
       </p>
     );

@@ -14,7 +14,7 @@ const JOURNEY_FEED_TERM = {
   protection: 'NST_RATE_EFFECT_EVADE',
 } as const;
 
-/** Null for a new row that has no words of its own yet: the English that it brings along has to do. */
+/** The row's translated words. Null for a new row without a translation: its own English words are shown instead. */
 function journeyWords({ key }: SheetJourneyRow): { label: string | null; feeds: string | null } {
   const label = `unit.journey.label.${key}`;
   const stat = lookUp(JOURNEY_FEED_TERM, key);

@@ -44,14 +44,14 @@ function Potential({ row, revision }: { row: SheetPotentialRow; revision: string
   const tip = {
     title: potentialName(row),
     meta: [
-      // A language may word both alike.
+      // In some languages both texts may be the same. Then one is enough.
       ...new Set([levelText(level), potentialStateText(row, revision)]),
       combatEffects && t('unit.potential.combat.meta'),
       duplicate && t('unit.potential.duplicate.meta'),
     ],
     body: effectTip(row),
   };
-  // Its text then says all that its tip does.
+  // Then a screen reader need not say the tip, as the visible text says the same.
   const isPlain = state === 'active' && !combatEffects && !duplicate;
   return (
     <li className="potential" data-state={state} {...(isPlain ? tipProps(tip) : tipItem(tip))}>

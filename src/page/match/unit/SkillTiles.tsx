@@ -8,10 +8,10 @@ import { gameText } from '../../kit/terms.ts';
 import { type TipContent, tipProps } from '../../kit/tips.ts';
 import './SkillTiles.css';
 
-/** The slots that the captured list of levels has a place for. */
+/** The slots whose levels are in the captured list. */
 const LEVELLED_SLOTS: ReadonlySet<string | null> = new Set(['basic', 'special', 'hyper', 'astand']);
 
-/** The captured levels behind the first entry, which is no skill's; nor is a level of 0. */
+/** The captured skill levels as text. The first entry and entries of 0 belong to no skill. */
 export function wireLevelsText(levels: readonly (number | null)[]): string {
   return levels
     .slice(1)
@@ -54,7 +54,7 @@ function SkillTile({ skill }: { skill: PairedSkill }) {
   );
 }
 
-/** What a skill is called and how much of its level is known. */
+/** A skill's label and tip: its name, and its level as far as it is known. */
 export function skillWords(skill: PairedSkill): { label: string; tip: TipContent } {
   const { skillId, slot, level } = skill;
   const name = skill.name ?? t('unit.skill.unnamed', { id: String(skillId) });
@@ -79,7 +79,7 @@ export function skillWords(skill: PairedSkill): { label: string; tip: TipContent
   };
 }
 
-/** Stands where a skill has no picture. */
+/** The letter in place of a skill's missing picture. */
 function SkillLetter({ slot }: { slot: string | null }) {
   return <span {...(skillSlotTerm(slot) !== null && gameText())}>{skillSlotLetter(slot)}</span>;
 }

@@ -78,7 +78,7 @@ function Figure({ figure: { stat, percent }, value, penalty }: FigureProps) {
   );
 }
 
-/** What the figure comes to under the rotation ban. */
+/** The figure under the rotation ban. */
 function Penalised({ figure }: { figure: PenaltyFigure }) {
   const numbers = penaltyNumbers(figure);
   const tip = {
@@ -92,7 +92,7 @@ function Penalised({ figure }: { figure: PenaltyFigure }) {
   );
 }
 
-/** No figure at all rather than a wrong one: why, and what would bring it. */
+/** Drawn instead of figures that might be wrong: says why, and what would help. */
 function HeldSheet({ sheet }: { sheet: UnitSheet }) {
   return (
     <section className="sheet">

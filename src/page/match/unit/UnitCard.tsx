@@ -7,22 +7,21 @@ import { StatSheet } from './StatSheet.tsx';
 import { UnitFace } from './UnitFace.tsx';
 import './UnitCard.css';
 
-/** The match screen shows every card closed at first, with a comparison: a card needs neither. */
 interface UnitCardProps {
   unit: UnitDetail;
   side: SideName;
-  /** Whether it is open at first. */
+  /** Whether the card is open at first. */
   defaultOpen: boolean;
-  /** The match whose build the player can lay beside another one; without it, none is offered. */
+  /** The match that the build is from. If set, the card offers to compare the build with another one. */
   compare?: { matchId: string };
-  /** Whose colour the name takes; null where nobody knows which side was the player's. */
+  /** The side whose colour the name has; null when it is unknown which side was the player's. */
   tone?: SideName | null;
   onToggle?(open: boolean): void;
 }
 
 export function UnitCard({ unit, side, defaultOpen, compare, tone = side, onToggle }: UnitCardProps) {
   const [open, setOpen] = useState(defaultOpen);
-  // What was opened once stays, with everything that the player has opened in it.
+  // Once opened, the content stays on the page, so that folds inside it stay open too.
   const [seen, setSeen] = useState(defaultOpen);
   function toggle(next: boolean) {
     if (next === open) return;
@@ -30,7 +29,7 @@ export function UnitCard({ unit, side, defaultOpen, compare, tone = side, onTogg
     if (next) setSeen(true);
     onToggle?.(next);
   }
-  // The browser opens a disclosure before the page hears of it: by itself it would show an empty card for a moment.
+  // The browser would open the card before its content is drawn, and show an empty card for a moment.
   function press(event: MouseEvent) {
     event.preventDefault();
     toggle(!open);

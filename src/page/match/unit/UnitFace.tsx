@@ -56,7 +56,7 @@ export function UnitFace({ unit }: { unit: UnitDetail }) {
   );
 }
 
-/** What became of the unit in the draft, and how far it has grown. */
+/** Whether the unit fought or was banned, and its resonance and favor. */
 function Standing({ unit: { bannedInDraft, fielded, resonance, favor } }: { unit: UnitDetail }) {
   const state = bannedInDraft ? 'removed' : fielded ? 'fielded' : 'notFielded';
   return (

@@ -4,7 +4,7 @@ import { term } from '../../kit/terms.ts';
 
 type Terms = Readonly<Record<string, string>>;
 
-/** The term's id, by which `gameText` marks the element that shows the word. */
+/** The id of the game term for a code. `gameText` needs it to mark the element that shows the term. */
 export function gameTermOf(terms: Terms, code: string): string | null {
   return lookUp(terms, code);
 }

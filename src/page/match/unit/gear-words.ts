@@ -12,7 +12,7 @@ export function gearLabel({ name, templateId }: Pick<GearPieceView, 'name' | 'te
   return templateId === NO_ID ? t('unit.gear.noId') : t('unit.gear.unnamed', { id: String(templateId) });
 }
 
-/** Of a set that the game data does not know, only the id is known. */
+/** A set that the game data lacks has no name. */
 interface WornSet extends Omit<SetRef, 'name'> {
   name: string | null;
 }
@@ -29,7 +29,7 @@ function setOf({ set, setId }: GearPieceView): WornSet | null {
   return setId === null ? null : { id: setId, name: null, pieces: null, icon: null, desc: null };
 }
 
-/** The sets of the pieces, those that are complete first. */
+/** The sets to which the pieces belong. Complete sets come first. */
 export function setGroups(gear: readonly GearPieceView[]): SetGroup[] {
   const worn = gear.map(setOf).filter((set) => set !== null);
   const groups = [...Map.groupBy(worn, ({ id }) => id).values()].map((alike): SetGroup => {
@@ -52,12 +52,12 @@ export function setPieces({ set: { pieces }, count }: SetGroup): string {
     : t('unit.set.pieces', { count: worn, total: pieces });
 }
 
-/** A share of damage: always with its sign. */
+/** A share of damage, always with a plus or a minus. */
 export function shareText(share: number): string {
   return formatPercent(share, { decimals: 1, grouping: false, sign: 'always' });
 }
 
-/** Tier, grade and slot of a piece, as far as they are known: the game data may leave a grade empty. */
+/** Tier, grade and slot of a piece, as far as they are known. */
 export function gearTerms({ tier, grade, slot }: Pick<GearPieceView, 'tier' | 'grade' | 'slot'>): string[] {
   return [
     tier === null ? null : fillGameTemplate(term('SI_EQUIP_TIER_ICON'), [tier]),
@@ -70,7 +70,7 @@ export function gearLevel(level: number | null): string {
   return level === null ? t('unit.levelNotCaptured') : t('unit.gear.level', { level: formatInteger(level) });
 }
 
-/** Why there is no damage readout. */
+/** Why the damage of a unit's gear could not be computed. */
 export function readoutWhy(damage: GearDamage | undefined): string {
   if (damage === undefined) return t('unit.readout.none');
   return damage.unavailable === null ? t('unit.readout.failed') : formatCoded(damage.unavailable);
@@ -86,7 +86,7 @@ interface Readout {
   dim: boolean;
 }
 
-/** What the substats of one piece are worth; null stands for a piece without any that can be read. */
+/** What one piece's substats add to the damage. `value` is null for a piece without known substats. */
 export function pieceReadout(value: number | null): Readout {
   if (value === null)
     return {

@@ -8,9 +8,9 @@ import { tipProps } from '../../kit/tips.ts';
 import { gameLabel, gameTermOf } from './game-labels.ts';
 import './marks.css';
 
-/** So many stars a limit break has, where a row is not told of another number. */
+/** The number of stars, unless `max` gives another one. */
 const LIMIT_BREAK_MAX = 3;
-/** The stage from which on the sigil is complete. */
+/** The last stage of the sigil. */
 const SIGIL_MAX = 7;
 
 export function StarRow({ value, max = LIMIT_BREAK_MAX }: { value: number | null; max?: number }) {
@@ -57,7 +57,7 @@ export function SigilBadge({ value }: { value: number | null }) {
   );
 }
 
-/** Lies over a portrait; the words beside it say the same. */
+/** Pictures on the portrait. Hidden from screen readers, as the words beside it say the same. */
 export function ElementClassMark({
   element,
   unitClass,

@@ -1,9 +1,9 @@
-// The rows of a potential board in words: texts of `unit`, and of `sheet` where the catalog lacks only a row's level.
+// The rows of a potential board in words.
 import type { SheetPotentialRow } from '@orvane/shared';
 import { formatInteger } from '../../kit/formatters.ts';
 import { t } from '../../kit/messages.tsx';
 
-/** A row of level 0 is an empty place of the board. */
+/** Whether a row has a potential. One of level 0 is an empty place on the board. */
 export function isOnBoard({ level }: Pick<SheetPotentialRow, 'level'>): boolean {
   return level === null || level > 0;
 }
@@ -19,10 +19,10 @@ export function potentialName({
   return name ?? (potentialId === null ? t('unit.potential.idNotRecorded') : `#${potentialId}`);
 }
 
-/** What the stat catalog of this revision knows of the row, and whether it holds the sheet. */
+/** Whether the game data of this revision knows the potential, and what that means for the stat sheet. */
 export function potentialStateText(row: SheetPotentialRow, sheetRevision: string): string {
   const { state, potentialId, level, unmapped } = row;
-  // Shorter than in the note of the sheet: here it is a part of one line.
+  // Shortened, as the text has to fit on one line.
   const revision = sheetRevision.slice(0, 6);
   if (state === 'unmapped') {
     if (potentialId === null) return t('unit.potential.state.unmappedNoId', { revision });
@@ -30,7 +30,7 @@ export function potentialStateText(row: SheetPotentialRow, sheetRevision: string
     if (level === null || unmapped === 'id')
       return t('unit.potential.state.unmappedNoLevel', { id, revision });
     const known = { level: formatInteger(level), revision };
-    // Whether the level or the potential is missing may be untold: then both are named.
+    // If `unmapped` does not say whether the level or the potential is missing, the text names both.
     return unmapped === 'level'
       ? t('sheet.potential.state.levelUnmapped', known)
       : t('unit.potential.state.unmapped', { id, ...known });
@@ -40,7 +40,7 @@ export function potentialStateText(row: SheetPotentialRow, sheetRevision: string
   return t('unit.potential.state.active', { level: formatInteger(level) });
 }
 
-/** The level whose text stands for the row, where the catalog has none for the row's own. */
+/** The lower level whose text is shown if the game data has none for the row's own level; else null. */
 export function lowerEffectLevel({ effectLevel, level }: SheetPotentialRow): number | null {
   return effectLevel === level ? null : effectLevel;
 }

@@ -19,13 +19,13 @@ export function candidateSentence(sheet: UnitSheet): string {
   return t('unit.sheet.note.candidateRates', { ...facts, atk: rate(atk), hp: rate(hp), def: rate(def) });
 }
 
-/** How the figures are made, as far as the capture carried what they are made from. */
+/** A note on how the figures were computed. */
 export function sheetNote(sheet: UnitSheet): string {
   const other = sheet.accountFlats === null ? 'unit.sheet.note.fullStrength' : 'unit.sheet.note.inGame';
   return joinSentences([t('unit.sheet.note.ranked'), t(other), candidateSentence(sheet)]);
 }
 
-/** Names the tier and the rating as far as they are known. */
+/** Says that the rotation ban applies, with the tier and the rating if they are known. */
 export function appliesSentence({ tier, rating }: SheetRotation, penalty: Penalty): ReactElement {
   const figures = {
     n: penalty.level,
@@ -37,7 +37,7 @@ export function appliesSentence({ tier, rating }: SheetRotation, penalty: Penalt
   return rich(`unit.rotation.${where}${rating === null ? '' : 'Rating'}`, figures, { hold });
 }
 
-/** Says why, if that is told, and how many stacks the unit has. */
+/** Says that the ban does not apply, with the reason and the unit's stacks if they are known. */
 export function noPenaltySentence({ level, tier, reason }: SheetRotation): string {
   const stacks = level !== null && level > 0 && tier !== null ? { n: level, tier: tier.label } : null;
   if (reason === null)
@@ -48,7 +48,7 @@ export function noPenaltySentence({ level, tier, reason }: SheetRotation): strin
     : t('unit.rotation.reasonStacks', { ...words, ...stacks });
 }
 
-/** A figure before the ban and with it. */
+/** A figure without the ban and with it. */
 export function penaltyNumbers({ kind, baseline, adjusted }: PenaltyFigure) {
   const isPercent = kind === 'points';
   return { baseline: sheetNumber(baseline, isPercent), adjusted: sheetNumber(adjusted, isPercent) };
@@ -58,7 +58,7 @@ export function statParam(stat: SheetStat): string {
   return termParam(SHEET_STAT_TERM[stat]);
 }
 
-/** Null for a new row that has no words of its own yet: the English that it brings along has to do. */
+/** The row's translated words. Null for a new row without a translation: its own English words are shown instead. */
 function ledgerWords({ key }: SheetLedgerRow): { label: string | null; note: string | null } {
   const word = (id: string) => (has(id) ? t(id) : null);
   return { label: word(`unit.ledger.label.${key}`), note: word(`unit.ledger.note.${key}`) };

@@ -1,4 +1,4 @@
-// Two builds side by side: what is the same steps back, what differs is bright and marked.
+// A table with two builds side by side. Differences are bright and marked, and the rest is dimmed.
 import type { BuildComparison, SideName } from '@orvane/shared';
 import { Table } from '../../../kit/lists/Table.tsx';
 import { codedNode, rich, t } from '../../../kit/messages.tsx';
@@ -14,7 +14,7 @@ interface BuildComparisonViewProps {
 
 export function BuildComparisonView({ comparison, side }: BuildComparisonViewProps) {
   const { subject, other, source, owner, unavailable } = comparison;
-  // A build that was found comes with its owner.
+  // `owner` is always set if `subject` is.
   if (subject === null || owner === undefined)
     return (
       <p className="tone" data-tone="hold">

@@ -1,4 +1,4 @@
-// Lays a unit's build beside another stored build of the same Champion.
+// Compares a unit's build with another stored build of the same Champion.
 import type { BuildComparison, SideName, UnitDetail } from '@orvane/shared';
 import { useState } from 'react';
 import { Button } from '../../../kit/controls.tsx';

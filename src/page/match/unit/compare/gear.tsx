@@ -28,15 +28,15 @@ type Pieces = Pick<UnitDetail, 'equipment'>;
 const SLOT_UNKNOWN = { ...UNKNOWN, slotUnknown: true };
 
 /**
- * A capture may not tell in which slot a piece was worn. Such a piece stands beside the one of the other build that it most
- * likely replaces; where it could be another one, the row is left open, so that no difference is shown that may be none.
+ * A capture may not tell in which slot a piece was worn. Such a piece is compared with the most likely piece of the
+ * other build. If several are possible, the row says "unknown" and not "different".
  */
 export function gearRows(subject: Pieces, other: Pieces): CompareRow[] {
   const right = placePieces(other.equipment);
   const ours = adoptSlots(placePieces(subject.equipment), right);
   const theirs = adoptSlots(right, ours);
   const pairs = pairLoose(ours.loose, theirs.loose);
-  // A piece without a slot and without a counterpart may have stood in any place that seems empty.
+  // If a piece has neither a slot nor a piece to compare it with, it may belong in any slot that seems empty.
   const isDrifting = pairs.some(
     ([a, b]) =>
       a?.templateId !== b?.templateId && [a, b].some((piece) => piece !== null && isSlotless(piece)),
@@ -60,7 +60,7 @@ export function gearRows(subject: Pieces, other: Pieces): CompareRow[] {
 
 const isVague = ({ loose }: Placement): boolean => loose.some(isSlotless);
 
-/** Whether the pieces without a slot fill exactly the places that both builds leave empty. */
+/** Whether both builds have the same empty slots, and each just enough pieces without a slot to fill them. */
 function isSettled(ours: Placement, theirs: Placement): boolean {
   const empty = ({ placed }: Placement) => SLOTS.filter((slot) => !placed.has(slot));
   const fills = (side: Placement) => side.loose.filter(isSlotless).length === empty(side).length;
@@ -89,7 +89,7 @@ function pairRow([a, b]: Pair, at: number, ours: Placement, theirs: Placement): 
   };
 }
 
-/** A piece in one line; what the other piece has not is marked. */
+/** A piece with its stats on one line. The stats that the other piece lacks are marked. */
 function gearCell(piece: GearPieceView, other: GearPieceView | null): ReactElement {
   const { name, level, mainStat, substats } = piece;
   const theirs = new Set(
@@ -114,7 +114,7 @@ function gearCell(piece: GearPieceView, other: GearPieceView | null): ReactEleme
   return rich(isPlain ? 'unit.compare.gear' : 'unit.compare.gearSubs', known);
 }
 
-/** A stat line: its label and its value, which no end of a line parts. */
+/** A stat and its value, without a line break between them. */
 function lineNode(line: StatLineView): TextNode {
   const termId = line.stat === null ? null : gameTermOf(STAT_TERM, line.stat);
   return (

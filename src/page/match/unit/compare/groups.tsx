@@ -65,9 +65,9 @@ function setsRow(subject: UnitDetail, other: UnitDetail): CompareRow {
   };
 }
 
-/** The sets that a build wears, and a key that two builds share exactly when these are the same. */
+/** The gear sets of a build, and a key that is the same for two builds with the same sets. */
 function setsCell({ equipment }: UnitDetail): { key: string; node: ReactNode } {
-  // Sets with equal counts go by their ids, so that the same sets stand alike in both builds.
+  // Sets with equal counts are sorted by their ids, so that both builds list the same sets in the same order.
   const worn = setGroups(equipment).sort(
     (a, b) => b.count - a.count || (String(a.set.id) < String(b.set.id) ? -1 : 1),
   );
@@ -91,7 +91,7 @@ function absenceText(absence: Absence): string {
   return t(absence === 'unknown' ? 'unit.compare.unknown' : 'unit.compare.notOnBoard');
 }
 
-/** A potential board, and what it means that a potential is not on it. */
+/** The potentials of a build, and what it means if a potential is not among them. */
 interface Board {
   rows: SheetPotentialRow[];
   absence: Absence;
@@ -144,9 +144,9 @@ function knownPotential(id: number, ours: Board, theirs: Board): CompareRow {
   };
 }
 
-/** The potentials of one board that do not say which they are. */
+/** Rows for the potentials of one board whose ids are unknown. */
 function namelessRows(own: Board, other: Board, side: 'left' | 'right'): CompareRow[] {
-  // Each potential of the other board may be the very same one.
+  // Any potential of the other board may be the same one.
   const absence = other.absence === 'not-on-board' && other.rows.length > 0 ? 'unknown' : other.absence;
   return own.rows
     .filter(({ potentialId }) => potentialId === null)
@@ -163,7 +163,7 @@ function namelessRows(own: Board, other: Board, side: 'left' | 'right'): Compare
     });
 }
 
-/** The levels by slot; a skill without a slot goes by its id. */
+/** The skill levels by slot, or by skill id if the slot is unknown. */
 function skillLevels(skills: readonly PairedSkill[]): Map<string, number | null> {
   return new Map(skills.map(({ slot, skillId, level }) => [slot ?? `#${skillId}`, level]));
 }

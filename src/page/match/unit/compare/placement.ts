@@ -1,4 +1,4 @@
-// Finds for each piece of gear the one of another build that it is to be compared with, also where slots are missing.
+// Finds out which pieces of two builds to compare with each other, even if the capture lacks some of their slots.
 import type { GearPieceView, StatLineView } from '@orvane/shared';
 import { GEAR_SLOT_TERM } from '../../../kit/terms.ts';
 import { UNKNOWN, type Verdict, verdict } from './rows.ts';
@@ -8,11 +8,11 @@ export const SLOTS = Object.keys(GEAR_SLOT_TERM) as GearSlot[];
 
 export interface Placement {
   placed: ReadonlyMap<GearSlot, GearPieceView>;
-  /** The pieces that have no slot, or one that another piece already has. */
+  /** The pieces without a slot, and those whose slot another piece has already taken. */
   loose: readonly GearPieceView[];
 }
 
-/** Null for a piece whose slot is missing or unheard of. */
+/** Null if the slot is missing or not known to Orvane. */
 export function slotOf({ slot }: GearPieceView): GearSlot | null {
   return SLOTS.find((known) => known === slot) ?? null;
 }
@@ -30,7 +30,7 @@ export function placePieces(pieces: readonly GearPieceView[]): Placement {
   return { placed, loose };
 }
 
-/** A piece without a slot stands where the other build wears the same item, if that place is free. */
+/** Gives a piece without a slot the one in which the other build wears the same item, if that slot is free. */
 export function adoptSlots(own: Placement, other: Placement): Placement {
   const placed = new Map(own.placed);
   const loose = own.loose.filter((piece) => {
@@ -47,7 +47,7 @@ export function adoptSlots(own: Placement, other: Placement): Placement {
 
 export type Pair = readonly [left: GearPieceView | null, right: GearPieceView | null];
 
-/** Pairs what has no place of its own: the same piece first, then the same item, then any two without a slot. */
+/** Pairs the loose pieces: equal pieces first, then equal items, then any two pieces without a slot. */
 export function pairLoose(left: readonly GearPieceView[], right: readonly GearPieceView[]): Pair[] {
   const partners = new Map<GearPieceView, GearPieceView>();
   const free = new Set(right);
@@ -73,7 +73,7 @@ export function lineKey({ statId, valueRaw }: StatLineView): string | null {
   return statId === null || valueRaw === null ? null : `${statId}:${valueRaw}`;
 }
 
-/** Equal for two pieces exactly when they are the same in all that counts; null when too little was captured. */
+/** A key that is the same for two pieces with the same item, level and stats; null when one of these is unknown. */
 export function gearKey({ templateId, level, mainStat, substats }: GearPieceView): string | null {
   const main = mainStat === null ? null : lineKey(mainStat);
   const subs = substats.map(lineKey);

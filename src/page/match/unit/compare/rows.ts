@@ -18,9 +18,9 @@ export interface CompareRow extends Verdict {
   label: ReactNode;
   left: ReactNode;
   right: ReactNode;
-  /** It cannot be compared since a piece of gear does not say where it was worn. */
+  /** The row cannot be compared, as the slot of a piece of gear is unknown. */
   slotUnknown?: boolean;
-  /** It cannot be compared since a potential does not say which one it is. */
+  /** The row cannot be compared, as the id of a potential is unknown. */
   idUnknown?: boolean;
 }
 

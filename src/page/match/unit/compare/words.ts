@@ -49,7 +49,7 @@ function cannotSentence(unknown: number, slotUnknown: boolean, idUnknown: boolea
   return t(idUnknown ? 'unit.compare.cannotId' : 'unit.compare.cannot', n);
 }
 
-/** What the whole table comes to. */
+/** The sentence above the table: how many rows differ. */
 export function headline(groups: readonly CompareGroup[]): string {
   const rows = groups.flatMap((group) => group.rows);
   const differing = rows.filter(({ differs }) => differs).length;
