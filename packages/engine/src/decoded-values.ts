@@ -57,14 +57,14 @@ export function firstList(packet: Decoded, schema: ProtocolSchema): Decoded[] | 
   return orderedValues(packet, schema).find((value) => Array.isArray(value)) ?? null;
 }
 
-/** Whether there was room for the issue. */
+/** Adds an issue if there is room for it, and tells whether there was. */
 export function addIssue(issues: string[], issue: string): boolean {
   if (issues.length >= MAX_ISSUES) return false;
   issues.push(issue);
   return true;
 }
 
-/** For what every unit and every hit of a fight would say again. */
+/** Adds an issue that every unit and every hit of a fight would repeat. */
 export function addIssueOnce(issues: string[], issue: string): void {
   if (!issues.includes(issue)) addIssue(issues, issue);
 }

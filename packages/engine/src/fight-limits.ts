@@ -1,5 +1,5 @@
-// How much of a fight is read: forty times what a long one holds. Only packets that somebody made up, which grow to a
-// thousand times what they bring when they are unpacked, come to more and would fill the memory.
+// How much of a fight is read: forty times what a long fight holds. Only crafted packets hold more. Unpacked, they grow
+// to a thousand times their length, and would fill the memory.
 import { decodeTransportBody, type EncodedPacket, MAX_BODY_BYTES } from '@orvane/capture';
 
 export const MAX_FIGHT_BYTES = 16 * 1024 * 1024;
@@ -17,7 +17,7 @@ export class Unpacker {
   }
 
   bodyOf(packet: EncodedPacket): Uint8Array {
-    // What turns out to be damaged at its very end has taken as much work as the longest.
+    // A packet that is damaged only at its very end has taken as much work as the longest packet.
     this.#bytes += MAX_BODY_BYTES;
     const body = decodeTransportBody(packet);
     this.#bytes += body.length - MAX_BODY_BYTES;

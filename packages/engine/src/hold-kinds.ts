@@ -11,7 +11,7 @@ export const HOLD_KINDS = [
 
 export type HoldKind = (typeof HOLD_KINDS)[number];
 
-/** Those that tell that the game may have changed: a start that the capture lost says nothing of it. */
+/** The kinds that hint at a changed game. A battle start that the capture lost does not. */
 export type DriftKind = Exclude<HoldKind, 'start-not-captured'>;
 
 /** The kind that a hold's text begins with, or null. */

@@ -22,7 +22,7 @@ export function keepListText(list: readonly unknown[], text: Uint8Array): void {
 }
 
 export class JsonText {
-  /** May be set back, which takes back what was written since. */
+  /** How many bytes are written. Setting it back to an earlier length removes what was written after that. */
   length = 0;
   #bytes: Buffer;
 
@@ -34,7 +34,7 @@ export class JsonText {
     return this.#bytes.length;
   }
 
-  /** A view, which stands until more is written. */
+  /** The text so far, as a view: it is valid until more is written. */
   written(): Uint8Array {
     return this.#bytes.subarray(0, this.length);
   }

@@ -13,7 +13,7 @@ export class ServerFloods {
   /** When the latest packets came, by their id and their server. */
   readonly #latest = new Map<string, bigint[]>();
 
-  /** Counts a packet that is to have something stored, and tells whether it may: the last one for a while is told apart. */
+  /** Counts a packet from which something is to be stored. 'last' is the last one that may be for a while. */
   count({
     packetId,
     direction,

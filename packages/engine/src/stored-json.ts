@@ -11,7 +11,10 @@ export class ValueError extends Error {
 /** Room for a match document of usual size. */
 const USUAL_BYTES = 1 << 20;
 
-/** All texts are written here: most are short, and take less time to write than room for a document to get. */
+/**
+ * All texts are written in this one place: most are short, and to make room for a whole document each time would take
+ * longer.
+ */
 let workspace = new JsonText(USUAL_BYTES);
 
 /** A value in the default form. The text stands until the next one is written. */

@@ -159,7 +159,7 @@ export type TeamName = 'Ateam' | 'Bteam';
 /** The match record document, format "dadadureva-match-v0.3". */
 export interface DecodedMatch {
   format: string;
-  /** Null only where the evidence is hashed, which is the same from every source. */
+  /** Null only while the evidence is hashed: the hash must be the same from every source. */
   source: string | null;
   opponent_rating_candidate: { value: number; source: string; verified: false } | null;
   draft_evidence: {

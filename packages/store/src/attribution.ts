@@ -13,7 +13,7 @@ export function rememberVerifiedSelfUid(context: StoreContext, uid: bigint): voi
   setSetting(context, VERIFIED_SELF_UIDS_SETTING, JSON.stringify(inOrder([...uids, uid.toString()])));
 }
 
-/** Without what is damaged: every match that ends asks for them. */
+/** The uids remembered so far. Damaged ones are left out, not refused: every match that ends needs this list. */
 export function rememberedUids(context: StoreContext): string[] {
   return textList(getSetting(context, VERIFIED_SELF_UIDS_SETTING)).filter((uid) => /^[1-9][0-9]*$/.test(uid));
 }

@@ -131,7 +131,7 @@ export class SqliteDriver {
     }
   }
 
-  /** Runs `work`, which fails at once, and not after a second, where another program has locked the database. */
+  /** Runs `work`. Where another program has locked the database, it fails at once and does not wait a second. */
   withoutWaiting<Result>(work: () => Result): Result {
     this.#isInHurry = true;
     this.#setTimeout();
@@ -143,7 +143,7 @@ export class SqliteDriver {
     }
   }
 
-  /** Waits for a lock that stays only once: a second for each of many writes would freeze the window. */
+  /** Waits only once for a lock that stays: a second for each of many writes would freeze the window. */
   #write<Result>(work: () => Result): Result {
     try {
       const result = work();
@@ -179,13 +179,14 @@ export class SqliteDriver {
       log.begin();
     } catch (error) {
       if (!isBusy(error)) throw error;
-      // Another process opens the database, too, and does the same: that lock is worth waiting for again.
+      // Another process is opening the database right now, and also begins its log. It soon lets go of the lock, so the
+      // next write may wait for it.
       this.#noteLock(false);
     }
     this.#log = log;
   }
 
-  /** Leaves nothing of what was deleted in the log. False when others still read it. */
+  /** Empties the log, so that nothing deleted is left in it. False when another connection still reads it. */
   emptyLog(): boolean {
     return this.#log?.renew('TRUNCATE') ?? true;
   }
@@ -198,7 +199,7 @@ export class SqliteDriver {
       this.#log.renew();
     } catch (error) {
       if (isBusy(error)) throw error;
-      // As with SQLite's own checkpoints: what the database has no room for stays in the log.
+      // The disk may be full. What does not fit into the database stays in the log, as with SQLite's own checkpoints.
     }
   }
 
@@ -215,10 +216,11 @@ export class SqliteDriver {
   #isGone(): boolean {
     try {
       const now = markOf(this.#path);
-      // Some network drives number a file anew, others know no time of birth: another file differs in both.
+      // Another file differs in both. One alone proves nothing: some network drives number a file anew, others know no
+      // time of birth.
       return now?.ino !== this.#mark?.ino && now?.birthtimeMs !== this.#mark?.birthtimeMs;
     } catch {
-      // What cannot be looked at may well be there.
+      // The file cannot be looked at, but it may well be there.
       return false;
     }
   }

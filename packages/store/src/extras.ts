@@ -105,7 +105,7 @@ function rankHistoryOf(value: unknown, fallbackCapturedAt: string): ExtrasPlan['
     entries.push({
       raw: entry.raw as Numbered,
       matchId: gameIdText(entry.matchId),
-      // An empty one would be refused, and the match with it.
+      // An empty time would be refused, and the match with it.
       capturedAt: textOrNull(entry.capturedAt) || fallbackCapturedAt,
     });
   }

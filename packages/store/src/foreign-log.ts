@@ -5,7 +5,7 @@ import { errorCode, renameRetrying } from '@orvane/base';
 
 /** Where a database's header says how the file is written: 1 for a rollback journal, 2 for a write-ahead log. */
 const MODES = { at: 18, rollbackJournal: 1, log: 2 };
-/** Where it keeps what `nameState` gives it. */
+/** Where the header keeps the name of the database's state, and the name before it (`WriteAheadLog`). */
 const NAME_AT = 60;
 const NAME_BEFORE_AT = 68;
 const DATABASE_HEADER_BYTES = 100;
@@ -51,14 +51,14 @@ function foreignName(log: string, place: number): string {
 }
 
 function isOwn(log: string, databasePath: string): boolean {
-  // The log first: another process may be about to turn its new database to one.
+  // The log is read first: another process may be about to begin one for its new database.
   const header = startOf(log, LOG_HEADER_BYTES);
   if (header.length === 0) return true;
   const database = startOf(databasePath, DATABASE_HEADER_BYTES);
-  // Beside no database at all, SQLite would delete it.
+  // Without a database beside it, SQLite would delete the log.
   if (database.length === 0) return false;
   const modes = database.subarray(MODES.at, MODES.at + 2);
-  // As a copy made by `VACUUM INTO` is written: no log was ever begun for it.
+  // A copy made by `VACUUM INTO` is written like this: no log was ever begun for it.
   if (modes.every((mode) => mode === MODES.rollbackJournal)) return false;
   // SQLite itself refuses a database of any other mode.
   if (!modes.every((mode) => mode === MODES.log)) return true;

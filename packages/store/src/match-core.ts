@@ -23,7 +23,7 @@ export interface Core {
 
 type SideCore = Pick<StoredSide, 'team' | 'player_key' | 'units'>;
 
-/** One match asks for the hashes of several cores, which differ in the result and the places of the same sides. */
+/** The texts of sides, each made once: one match needs several hashes, all over the same two sides. */
 const SIDE_TEXTS = new WeakMap<SideCore, string>();
 
 export function coreOf(record: StoredMatchRecord): Core {
@@ -37,7 +37,7 @@ export function contentHash(core: Core): string {
 
 // ---- The compact form of the core. Members stand in the order of their keys. ----
 
-/** What `pyJsonDumps` would make of it, worded directly: a match is stored a twentieth faster. */
+/** The same text as `pyJsonDumps` would give, put together by hand: a match is stored a twentieth faster. */
 function coreText({ map, match_id, mode, opponent, self, self_won, winner_team }: Core): string {
   return (
     `{"map":${text(map)},"match_id":${text(match_id)},"mode":${text(mode)},` +

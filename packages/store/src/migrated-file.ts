@@ -17,7 +17,10 @@ export function migrateFile(
   migrations: readonly Migration[],
 ): MigratedFile {
   let preMigrationCopy: string | null = null;
-  /** Comes before the migrations, which go through the log as well, and after the checks: a refused database stays as it is. */
+  /**
+   * Runs after the checks, so that a refused database stays as it is, and before the migrations, which are written
+   * through the log as well.
+   */
   const ready = () => {
     restrictToOwner(path);
     driver.useLog();

@@ -100,7 +100,7 @@ function pendingMigrations(
 function withoutForeignKeys<Result>(driver: SqliteDriver, work: () => Result): Result {
   const enabled = foreignKeysEnabled(driver);
   driver.exec('PRAGMA foreign_keys = OFF');
-  // As within a transaction that was begun behind the driver's back.
+  // SQLite ignores the switch within a transaction, which somebody may have begun without the driver's `transaction`.
   if (foreignKeysEnabled(driver)) {
     throw new StoreError(
       'Driver ignored PRAGMA foreign_keys = OFF; refusing to migrate with cascading deletes armed',
@@ -109,7 +109,7 @@ function withoutForeignKeys<Result>(driver: SqliteDriver, work: () => Result): R
   try {
     return work();
   } finally {
-    // Whoever had switched them off finds them so.
+    // Foreign keys that were off before stay off.
     if (enabled) driver.exec('PRAGMA foreign_keys = ON');
   }
 }

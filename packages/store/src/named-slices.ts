@@ -19,7 +19,10 @@ export function namedSlicePaths({ driver }: StoreContext): string[] {
     .map(({ path }) => path);
 }
 
-/** By match, the newest first. Not those of held matches, which may decode one day, nor those of unread fights. */
+/**
+ * The slices that may be deleted, the newest match first. Held matches keep theirs, since newer code may read them, and
+ * so do matches whose fight was not read yet.
+ */
 export function listRetirableSlices({ driver }: StoreContext): RetirableSlice[] {
   return driver
     .prepare<RetirableSlice>(
@@ -31,7 +34,7 @@ export function listRetirableSlices({ driver }: StoreContext): RetirableSlice[] 
     .all();
 }
 
-/** For a slice whose file is gone; the match stays. */
+/** Forgets a slice whose file is gone; the match stays. */
 export function forgetSlice({ driver }: StoreContext, matchId: string, path: string): void {
   const id = requireId(matchId);
   driver.prepare('DELETE FROM evidence_files WHERE match_id = ? AND path = ?').run(id, path);

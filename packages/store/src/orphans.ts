@@ -12,7 +12,7 @@ export interface OrphanInput {
   reason: string;
   observedAt: string;
   matchId?: string | SqlInteger | null;
-  /** Any JSON value; null is one, and differs from none. */
+  /** Any JSON value. Null is stored as a value, unlike a payload that is left out. */
   payload?: unknown;
 }
 

@@ -70,13 +70,13 @@ function namesIn(folder: string): string[] {
   }
 }
 
-/** The data directory is already closed to others, so a file system without modes is no reason to stop. */
+/** Closes a file to other users, where the file system can. */
 export function restrictToOwner(path: string): void {
   if (process.platform === 'win32') return;
   try {
     chmodSync(path, 0o600);
   } catch {
-    // See above.
+    // The data directory is closed to them already, so this is no reason to stop.
   }
 }
 

@@ -118,7 +118,10 @@ export function insertHistoryEntries(
 
 // The table would hold an entry twice, with and without an owner. It is one entry, so the two become one row.
 
-/** The row that an entry without an owner joins: an owned copy if there is one, else its own kind. */
+/**
+ * The row that an entry without an owner joins: the same entry with an owner if there is one, else the same entry
+ * without.
+ */
 function ownerlessTarget(
   context: StoreContext,
   raw: string,
@@ -136,7 +139,10 @@ function ownerlessTarget(
   return owned.id;
 }
 
-/** The row that an owner's entry joins. A copy without an owner is claimed, or goes into the owner's own. */
+/**
+ * The row that an owner's entry joins. The same entry without an owner becomes the owner's, or is merged into the
+ * owner's row.
+ */
 function ownedTarget(context: StoreContext, raw: string, uid: bigint): SqlInteger | null {
   const own = entryWithHash(context, entryHash(uid, raw));
   const ownerless = entryWithHash(context, entryHash(null, raw));
@@ -170,7 +176,7 @@ export function moveHistoryEntries(
       claim(context, row, to);
       counts.moved++;
     } else {
-      // The match is told beside the entry, so two copies may name two: that of the new owner's copy stays.
+      // The two rows may name different matches: the one in the new owner's row stays.
       absorb(context, { ...row, match_id: target.match_id ?? row.match_id }, target.id);
       counts.merged++;
     }

@@ -23,7 +23,7 @@ export function readSlice(path: string): Buffer {
   return readFileSync(path);
 }
 
-/** The same for whoever reads many of them: others have their turn meanwhile. */
+/** Reads a slice as `readSlice` does, but lets other work go on meanwhile: for reading many of them. */
 export async function loadSlice(path: string): Promise<Buffer> {
   requirePlausible(await lstat(path));
   return readFile(path);

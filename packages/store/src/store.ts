@@ -92,8 +92,8 @@ export class Store {
     const identityKey =
       options.identityKey ??
       identity.loadIdentityKey(join(dataDir, identity.IDENTITY_KEY_FILE), { databaseExists });
-    // SQLite opens a file that may only be read like any other, and no match could ever be stored in it. On Windows, one
-    // that another program reads just now may be such a file.
+    // Fails for a file that may not be written to: SQLite would open it all the same, and no match could ever be
+    // stored. On Windows, a program that is reading the file can cause this.
     if (databaseExists) closeSync(openSync(databasePath, 'r+'));
     const foreignLog = usesFile ? setForeignLogAside(databasePath) : null;
     const driver = options.driver ?? openDriver(databasePath);
@@ -121,14 +121,14 @@ export class Store {
     return this.#context.identityKey;
   }
 
-  /** Another text after each change of what is stored. */
+  /** A text that is different after each change of what is stored. */
   get version(): string {
     return storeVersion(this.driver);
   }
 
   /**
-   * Another text after each change of matches, players, ratings or notes. A change to nothing but what units wore has to
-   * come with a new `updated_at` of their match.
+   * A text that is different after each change of matches, players, ratings or notes. Who changes only what units wore
+   * must give their match a new `updated_at`.
    */
   get recordVersion(): string {
     return recordVersion(this.driver);

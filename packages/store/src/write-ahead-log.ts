@@ -7,7 +7,7 @@ import type { DatabaseSync } from 'node:sqlite';
 const LOG_PAGES = 1000;
 
 /**
- * Each log begins with the name of the state that it continues, which no other state of the database bears: so the log
+ * Each state of the database that a log continues has a name of its own, and the log begins with that name. So the log
  * of a lost database is told from that of the copy in its place (`setForeignLogAside`).
  */
 export class WriteAheadLog {
@@ -19,7 +19,7 @@ export class WriteAheadLog {
   constructor(database: DatabaseSync, transaction: (work: () => void) => void) {
     this.#database = database;
     this.#transaction = transaction;
-    // SQLite would fold the log by itself, and leave the state without a new name.
+    // SQLite would otherwise write the log into the database by itself, and give the new state no name.
     database.exec('PRAGMA wal_autocheckpoint = 0');
   }
 
@@ -43,7 +43,7 @@ export class WriteAheadLog {
       this.#nameState();
       const { busy } = this.#ask(`wal_checkpoint(${checkpoint})`);
       this.#nameState();
-      // More than none when others read: then the next try waits.
+      // Pages are left over while another connection reads them. Then the next try waits for more.
       this.#limit = this.#pages() + LOG_PAGES;
       return Number(busy) === 0;
     } finally {

@@ -83,7 +83,7 @@ export function readAction(kept: KeptAction, type: string, reading: Reading): Ba
   if (type === 'DoSkill' && slot === SLOT_DO_SKILL) return { ...base, ...readSkill(fields, source, reading) };
   if (type === 'BattleResult' && slot === SLOT_BATTLE_RESULT)
     return { ...base, ...readResult(fields, reading) };
-  // Of ranked fights these two stay out: the summaries that players have stored were made without them.
+  // These two are read in boss fights only: the stored summaries of ranked fights were made without them.
   if (pve && type === 'UnitDead' && slot === SLOT_UNIT_DEAD) {
     const state = readUnitState(at(fields, 1), reading);
     return { ...base, kind: 'unitDead', unitId: numberOf(at(fields, 0)), state, after: [] };
@@ -305,7 +305,7 @@ function readAddedDamage(fields: readonly Decoded[], source: Source, reading: Re
     const group = orderedValues(record, reading.schema);
     const listName = `hit list (f1) of group ${index}`;
     const hits = readHits(at(group, 1), listName, false, source, reading);
-    // An added hit has the unit 0 for an attacker, which is no unit: nothing may start from its state.
+    // An added hit names unit 0 as its attacker. There is no such unit, so no later hit may start from its state.
     reading.tracked.delete(0);
     const after = readBoards([at(group, 2)], [at(group, 3)], where, reading);
     seed(reading.tracked, after);

@@ -222,7 +222,7 @@ function hitChance(terms: readonly Decoded[]): number | null {
 
 function critChance(attacker: UnitState | null, target: UnitState): number | null {
   if (!attacker?.chances || !target.chances) return null;
-  // What goes beyond a certain chance does not help against resistance.
+  // A critical chance above 100% does not help against resistance.
   return clampChance(Math.min(attacker.chances.crit, CERTAIN) - target.chances.critResist);
 }
 

@@ -29,7 +29,7 @@ const REACTIONS: ReadonlyMap<string | null, 'dual' | 'counter' | 'trigger'> = ne
 
 const REACTION_COUNTS = { dual: 'dualAttacks', counter: 'counterattacks', trigger: 'triggers' } as const;
 
-/** One team's luck while the actions are read, with what its means are taken of. */
+/** One team's luck while the actions are read, with the values that its means are made from. */
 interface Side {
   luck: TeamLuck;
   critChances: (number | null)[];
@@ -130,7 +130,7 @@ type AddEvent = (
 function readSkill(action: SkillAction, reading: Reading): void {
   const { teams, sides, summary } = reading;
   const team = teams.get(action.actorUnitId) ?? null;
-  // Of an actor without a side nothing is counted, but the events are told.
+  // An actor whose team is unknown counts for no team, but its events are listed.
   const side = team === null ? undefined : sides[team];
   const addEvent: AddEvent = (kind, unitId, details) => {
     const { actionId, actorUnitId } = action;
@@ -151,7 +151,7 @@ function readSkill(action: SkillAction, reading: Reading): void {
     readPair(unitId, hits, action.breakSkill ? undefined : side, summary, addEvent);
   }
   if (side === undefined) return;
-  // How hard a Break Skill hits counts for its team, unlike whether it grazes or is critical.
+  // A Break Skill's damage rolls count for its team. Whether it grazed or was critical does not.
   for (const { damageRoll } of [...action.hits, ...action.extraHits]) {
     if (damageRoll !== null) side.damageRolls.push(damageRoll);
   }
@@ -224,7 +224,7 @@ function readEffects(action: SkillAction, { luck }: Side, reading: Reading, addE
     }
     const effect = effectOf(event, reading.options.buffPositive?.(buffId) ?? null);
     if (effect === 'unknown') luck.effectsUnknown += 1;
-    // Those of ordinary skills are summed up from the battle summary, so that the two agree.
+    // The effects of ordinary skills come from the battle summary, so that both tell the same number.
     if (action.breakSkill && effect === 'landed') luck.breakSkillEffectsLanded += 1;
     if (action.breakSkill && effect === 'resisted') luck.breakSkillEffectsResisted += 1;
   }

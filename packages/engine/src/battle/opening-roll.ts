@@ -87,7 +87,7 @@ function openingContenders(log: BattleLogRecord): { contenders: Contender[]; mov
     turn.after.flatMap((board) => board.units.map((unit) => [unit.unitId, unit.actionGauge] as const)),
   );
   const contenders = spawned.flatMap(({ state: { unitId, speed }, team }): Contender[] => {
-    // Who takes the turn had a full gauge, whatever the board shows once it is taken.
+    // The unit that takes the turn had a full gauge, whatever the board shows afterwards.
     const gauge = unitId === turn.unitId ? GAUGE_FULL : gauges.get(unitId);
     if (gauge === undefined || speed <= 0) return [];
     // Where a fight spawns units again, the log lists only the last ones.

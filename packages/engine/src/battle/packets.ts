@@ -34,7 +34,7 @@ const ACTION_LIST_INDEX: ReadonlyMap<number, number> = new Map([
   [PID_BATTLE_NEXT_TURN_NOT, 0],
 ]);
 
-/** Nobody asks for more of what was lost than that it was much. */
+/** How many lost packets and actions are listed: nobody reads a longer list. */
 const MAX_LOST = 1000;
 
 /** A packet of the fight, named where something of it is lost. */

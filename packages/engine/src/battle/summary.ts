@@ -63,7 +63,7 @@ export function summarizeBattle(log: BattleLogRecord, options: FightOptions = {}
     applyBoards(action, fold);
   }
   for (const unit of fold.units.values()) {
-    // Boards and heals raise the fallen. A hit that shows HP of one does not.
+    // Boards and heals can bring a fallen unit back. A hit that shows HP of a fallen unit does not.
     if (unit.down) unit.hpEnd = 0;
   }
   return {

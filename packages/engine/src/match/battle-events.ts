@@ -51,7 +51,7 @@ export class BattleEvents {
       for (const event of writeTurn(frame, body, this.#schema, text)) this.#records.push(event);
     } catch (error) {
       if (!(error instanceof DecodeError)) throw error;
-      // The decoder reads what cannot be written like this, and has the last word on what cannot be read.
+      // `writeTurn` does not know rare values. The decoder does, and it decides whether the packet is damaged.
       text.length = start;
       for (const event of decodeTurn(frame, this.#schema, counter)) {
         this.#records.push(event);

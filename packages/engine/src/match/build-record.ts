@@ -72,7 +72,7 @@ const DRAFT_IDS: ReadonlySet<number> = new Set([
 /** The packets a match record is made of; no other is decoded. */
 const ALLOWLIST: ReadonlySet<number> = new Set([
   PID_VERIFY_REQ,
-  // Nothing of it is kept, but if it does not decode, the game may have changed.
+  // Read only to see whether it still decodes: if it does not, the game may have changed.
   PID_ARENA_MATCH_NOT,
   PID_PVP_START_BATTLE_NOT,
   PID_BATTLE_NEXT_TURN_NOT,
@@ -311,8 +311,8 @@ function readPackets(frames: readonly FrameEvent[], battle: BattlePlace, schema:
 }
 
 /**
- * Decodes a packet. Crafted frames unfold to very much: once they were longer than any match, only its start and end
- * are still read.
+ * Decodes a packet. Crafted packets unpack to a thousand times their length: once those before it were longer than any
+ * match, only the battle's start and end are still read.
  */
 function decodeWithinLimit(
   frame: FrameEvent,
@@ -439,7 +439,7 @@ function finalSnapshot(draft: Decoded, issues: string[], schema: ProtocolSchema)
   try {
     return draftSnapshot(draft, schema);
   } catch {
-    // It speaks for the whole draft, and is told also where there was no room for another issue.
+    // This issue concerns the whole draft, so it is listed even when the list is full.
     issues.push('Final draft snapshot unsupported');
     return null;
   }
@@ -454,7 +454,7 @@ function placePlayer(
   const self =
     selfUid === null
       ? knownSelfSide(sideA, sideB, knownSelfUids)
-      : // Where both have the uid, stored records say the second.
+      : // Where both sides have the uid, the second one counts, as in all stored records.
         ([sideB, sideA].find((side) => pyEq(sideUid(side), selfUid)) ?? null);
   if (self === null) return { self, opponent: null, attribution: null };
   return {

@@ -1,6 +1,5 @@
-// Writes the numbered form of decoded objects as JSON text, straight from a packet's bytes: the objects are never built.
-// What is rare fails here and is left to the decoder. Everything else has the very text that its result would have. This
-// second way to read a packet is worth its lines: without it, an import takes 1.7 times as long.
+// Writes the numbered form of decoded objects as JSON text, straight from a packet's bytes: without this, an import takes
+// 1.7 times as long. The text is exactly that of the decoder's result. Rare values fail here and are left to the decoder.
 import {
   DecodeError,
   elementType,

@@ -120,7 +120,7 @@ export function decodeKnownBody(
 ): DecodedObject | null {
   const className = packetClassForId(schema, packetId);
   if (className === null) return null;
-  // A count of its own, so that a packet with bytes left over adds nothing.
+  // Counted apart from the caller's count, so that a packet that fails below adds nothing to it.
   const found = { nonFiniteFloats: 0 };
   const [packet, consumed] = decodeSchemaPacket(body, className, schema, counter && found);
   if (consumed < body.length) {
@@ -399,7 +399,7 @@ export function battleEndPositions(schema: ProtocolSchema): EndFieldPositions {
   return END_POSITIONS.getOrInsertComputed(schema, findEndPositions);
 }
 
-/** Goes by the names of their members, for these fields stand where the game adds new ones. */
+/** Finds the fields by the member names of their enums: their positions change when the game adds fields. */
 function findEndPositions(schema: ProtocolSchema): EndFieldPositions {
   const positions: EndFieldPositions = { winner: null, battleType: null, reason: null };
   const state = fieldsOf(schema, fieldTypeAt(schema, PID_BATTLE_END_NOT, [1]) ?? '');

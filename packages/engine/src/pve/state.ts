@@ -9,11 +9,14 @@ export interface Connection {
   /** The attempt that the connection's battle frames belong to. */
   battle: OpenAttempt | null;
   strays: Strays;
-  /** Its last strays were an attempt that the capture joined in the middle, or the session told of them as left out. */
+  /**
+   * What its last battle frames outside any attempt were: a boss fight that the capture joined late, or frames that the
+   * session has reported as left out.
+   */
   headless: 'joined' | 'reported' | null;
   /** Whether the player fights over it. Other connections may only show someone's standing. */
   own: boolean;
-  /** Standings that wait for the connection to prove its own. */
+  /** Standings that wait until the connection is known to be the player's own. */
   heldInfos: PveInfo[];
   /** The battle uid of the attempt that ended last. */
   lastEnded: string | null;
@@ -51,7 +54,7 @@ export interface AttemptDraft extends PveAttemptInput {
   lost: number;
 }
 
-/** Battle frames outside any attempt: they may explain the next end, and no later one. */
+/** Battle frames outside any attempt. They can explain the next battle end, and no later one. */
 interface Strays {
   count: number;
   load: UnconfirmedLoad | null;

@@ -229,7 +229,7 @@ export class PveTracker implements Claimer {
     connection.opening = null;
     connection.battle = null;
     connection.strays = noStrays();
-    // That the fight before was joined, the session may still ask.
+    // 'joined' stays: the session may still ask about the fight before this one.
     if (connection.headless === 'reported') connection.headless = null;
     connection.rejoinable = false;
     if (opening?.step === 'asked') {
@@ -310,7 +310,7 @@ export class PveTracker implements Claimer {
     }
   }
 
-  /** Takes up the one fight whose connection was lost a short while ago. Between two, nobody could tell. */
+  /** Goes on with the fight whose connection was lost a short while ago. If there are two, nothing tells which. */
   #rejoin(connection: Connection, frame: FrameEvent, ranked: RankedView): void {
     if (!connection.rejoinable || connection.opening !== null || ranked.busy()) return;
     const [attempt, another] = [...this.#attempts].filter(
@@ -335,7 +335,7 @@ export class PveTracker implements Claimer {
     const packet = this.#decode(frame);
     if (packet === null) {
       const { battle } = connection;
-      // It ends the fight on its connection, unless a ranked match waits for its end.
+      // An end that does not decode ends the fight on its connection, unless a ranked match waits for its end.
       if (battle === null || ranked.busy()) return false;
       this.#endAttempt(battle, frame, 'undecodableEnds');
       return true;

@@ -8,14 +8,14 @@ export interface Attributed {
   readonly connKey: string;
   /** The packets that carried it, as far as they were still buffered when it arrived. */
   readonly packets: readonly CapturedPacket[];
-  /** What was declared on its flow since the frame before it. */
+  /** The warnings about its flow that came since the frame before it. */
   readonly notes: readonly FlowNote[];
   /** The TCP sequence number of its first byte. */
   readonly sequence: number;
   decodeError: string | null;
   /** A battle frame on a connection that carries lobby traffic. */
   outsideRanked: boolean;
-  /** A battle end that a lobby connection carried, which lies in a lobby window. */
+  /** Whether it is a battle end that a lobby connection carried. Such an end lies in a lobby window already. */
   windowEnd: boolean;
   /** A rating of another account. */
   foreignRating: boolean;

@@ -3,7 +3,10 @@ import { giveUpOverdueEnds } from './battle-ends.ts';
 import { endMatch, onTime } from './match-life.ts';
 import type { Clock, SessionState } from './state.ts';
 
-/** A clock never moves back, but what runs out is held against the time given: what came late has its full time, too. */
+/**
+ * A clock never moves back. But deadlines are checked against the time given here: what began with a late packet has
+ * its full time, too.
+ */
 export function setClock(session: SessionState, clock: Clock): void {
   const { interfaceId, tsResolution, ticks } = clock;
   const known = session.clocks.get(interfaceId);
@@ -14,7 +17,7 @@ export function setClock(session: SessionState, clock: Clock): void {
   for (const match of session.matches) {
     if (match.interfaceId !== interfaceId) continue;
     if (match.tsResolution === tsResolution) onTime(session, match, ticks);
-    // An interface that counts otherwise than before is another capture's.
+    // The interface now counts its time in other units: it belongs to another capture.
     else endMatch(session, match, match.lastTicks);
   }
   session.settings.claimer?.tick?.(interfaceId, ticks, tsResolution);

@@ -37,7 +37,7 @@ export function onFrame(session: SessionState, frame: FrameEvent): void {
   route(session, att);
 }
 
-/** Joins a frame with its packets, and with what was declared on its flow since the frame before it. */
+/** Joins a frame with its packets, and with the warnings about its flow since the frame before it. */
 function attribute(session: SessionState, frame: FrameEvent): Attributed {
   const flow = flowOf(session, frame);
   return {
@@ -53,14 +53,14 @@ function attribute(session: SessionState, frame: FrameEvent): Attributed {
   };
 }
 
-/** An end goes to its match whatever carried it, and says nothing of its connection. */
+/** A battle end goes to its match over whichever connection it came. It does not show what that connection is. */
 function onEnd(session: SessionState, att: Attributed): void {
   const conn = session.connections.get(att.connKey);
   const isOthers = session.settings.claimer?.claimEnd(att.frame, session.ranked) ?? false;
   if (conn?.kind === 'lobby') {
     att.windowEnd = true;
     toWindow(session, att);
-    // A connection that turns out to be a match's takes it back, with the fight that it ends.
+    // If this turns out to be a match's connection, it takes the boss fight back from the lobby, and this end with it.
     if (isOthers) conn.routed.add(att);
   }
   if (isOthers) chargeOwner(session, att);
@@ -100,7 +100,7 @@ function routeBesideMatches(session: SessionState, conn: TrackedConnection, att:
     tellUntaken(session, conn);
     conn.kind = 'lobby';
   }
-  // Boss fights often go over the lobby's connection, and tell nothing of it.
+  // Boss fights do not count here: they often go over the lobby's connection.
   const isFight =
     BATTLE_ACTION_IDS.has(packetId) && isServerFrame(frame) && !isClaimed(session.settings.claimer, att);
   if (isFight || resumesFight(frame)) {
@@ -192,14 +192,14 @@ function countUntaken(session: SessionState, conn: TrackedConnection, att: Attri
   noteUnknown(session, att, null);
 }
 
-/** Tells, once, of the frames that were left out. For those of a headless connection, it must still be one. */
+/** Warns once of the frames that were left out. To be called before a headless connection becomes something else. */
 function tellUntaken(session: SessionState, conn: TrackedConnection): void {
   const { untaken, kind } = conn;
   conn.untaken = null;
   if (untaken === null) return;
   const { frames, first } = untaken;
   if (kind === 'headless') {
-    // The claimer is to hear in any case that these frames are done with.
+    // The claimer is asked even if no frame counts: it must hear that these frames are done with.
     if (session.settings.claimer?.claimedHeadless?.(conn.key) || frames === 0) return;
     session.stats.headlessFramesDropped += frames;
     const message =

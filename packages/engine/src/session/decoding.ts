@@ -16,13 +16,19 @@ import type { Attributed } from './attributed.ts';
 import type { Reading, SessionState, TrackedMatch } from './state.ts';
 import { warn } from './warnings.ts';
 
-/** Crafted packets unfold to a thousand times their length: after so many bytes, all are read anew when they are asked for. */
+/**
+ * How many unpacked bytes are read before the readings kept so far are forgotten: crafted packets unpack to a thousand
+ * times their length.
+ */
 const MAX_READ_BYTES = 4 * 1024 * 1024;
 
 /** No rank history is nearly as long. */
 const MAX_HISTORY_ENTRIES = 1000;
 
-/** The decoded packet, or null. The first to ask is warned of what is wrong with it, and the match given with it. */
+/**
+ * The decoded packet, or null. What is wrong with it is told only when it is read for the first time, as a warning of
+ * the match given.
+ */
 export function decode(
   session: SessionState,
   att: Attributed,

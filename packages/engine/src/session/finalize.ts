@@ -21,7 +21,7 @@ const START_NOT_CAPTURED =
 export function finalize(session: SessionState, match: TrackedMatch): void {
   const left = leftOut(session, match);
   const all = attributed(session, match, left);
-  // These came over the match's own connections: what was declared there concerns it, whosever the frame is.
+  // These frames came over the match's own connections. So bytes lost there concern the match, whosever the frames are.
   for (const att of [...left.claimed, ...left.kept, ...left.reconnect]) chargeNotes(match, att.notes);
   const gaps = gapWarnings(match, all);
   match.warnings.push(...leftOutWarnings(left));

@@ -10,7 +10,7 @@ import type { FlowNote } from './attributed.ts';
 import type { SessionState, TrackedFlow, TrackedMatch } from './state.ts';
 import { addWarning, emitWarning, matchIdText } from './warnings.ts';
 
-/** A flow keeps no more notes than this; each was told of when it came. */
+/** How many notes a flow keeps. Older ones are not lost: each was also told as a warning when it came. */
 const MAX_FLOW_NOTES = 1024;
 
 const NO_NOTES: readonly FlowNote[] = [];
@@ -34,7 +34,7 @@ export function onWarning(session: SessionState, event: StreamWarning | FrameWar
   const isOfFrames = 'resync' in event;
   const kind = isOfFrames ? 'frame' : 'stream';
   const text = `${kind} ${code} on ${flowKey}: ${event.message}`;
-  // A frame that a gap cuts is told of, too, but what is missing is the stream's to tell.
+  // Only the stream's warning counts the missing bytes. The frame that they cut has a warning of its own.
   const isGap = !isOfFrames && code === 'gap';
   const gap = isGap ? `${event.missingBytes} byte(s) missing at offset ${event.streamOffset}` : null;
   const lost = isGap || code === 'skipped-bytes' || (isOfFrames && event.resync);
@@ -52,14 +52,14 @@ export function onWarning(session: SessionState, event: StreamWarning | FrameWar
   });
 }
 
-/** What was declared since the flow's last frame: it rides on the next one. */
+/** Takes the notes that came since the flow's last frame, for its next frame to carry. */
 export function takeNotes(flow: TrackedFlow): readonly FlowNote[] {
   const { notes } = flow;
   flow.notes = NO_NOTES;
   return notes;
 }
 
-/** Forgets a flow. What was declared since its last frame goes to the match that it concerned. */
+/** Forgets a flow. The notes that came since its last frame go to the match that they concern. */
 export function endFlow(session: SessionState, flowKey: string): void {
   const flow = session.flows.get(flowKey);
   if (flow === undefined) return;

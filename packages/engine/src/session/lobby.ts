@@ -19,7 +19,10 @@ export function toWindow(session: SessionState, att: Attributed): void {
   keepFrame(session, owner, 'lobby', att);
 }
 
-/** No match brings nearly as much. The lobby has a share of it, so that a talkative one costs nothing of the fight. */
+/**
+ * The most memory that one match's frames may take: no real match needs nearly as much. The lobby's frames are kept
+ * only while half of it is free, so that there is always room for the fight.
+ */
 const MAX_MATCH_BYTES = 64 * 1024 * 1024;
 const MAX_LOBBY_BYTES = 32 * 1024 * 1024;
 
@@ -58,7 +61,10 @@ export function takeLobbyFrame(session: SessionState, conn: TrackedConnection, a
   }
 }
 
-/** The player's own client keeps its lobby connection alive; one that does not, beside it, is another account's. */
+/**
+ * The player's own client sends heartbeats over its lobby connection. A connection without any, beside one that has
+ * them, is another account's.
+ */
 function isForeign(session: SessionState, conn: TrackedConnection): boolean {
   return !conn.heartbeat && session.connections.values().some(({ heartbeat }) => heartbeat);
 }

@@ -6,7 +6,10 @@ import { type Attributed, isClaimed, weightOf } from './attributed.ts';
 /** No lobby brings nearly as much in the time that is looked back on, and each connection has a list of its own. */
 const MAX_BYTES = 8 * 1024 * 1024;
 
-/** Frames of other modes do not count. Each must be asked for, so they are counted only once in so many frames. */
+/**
+ * Frames of other modes do not count towards the limit. To find them, the claimer is asked about every frame, so this
+ * is done only once in so many frames.
+ */
 const COUNTED_EVERY = 256;
 
 interface LookBackSettings {

@@ -31,8 +31,8 @@ import { isFlood, warn } from './warnings.ts';
 // ---- It opens when the server lets the player queue, or, in a capture that begins later, with the battle's start. ----
 
 /**
- * More than the clients of one computer play at once. Each packet is held against every match: the capture bounds how
- * many connections are open, and this how many matches settle after theirs.
+ * More matches than the clients of one computer play at once. Each packet is checked against every match, so beyond
+ * this number a match that is settling is finalised early.
  */
 const MAX_MATCHES = 64;
 
@@ -198,7 +198,7 @@ function onSecondStart(session: SessionState, match: TrackedMatch, att: Attribut
 
 // ---- It closes when the server says so, when its connection or its time is over, or with the session. ----
 
-/** A connection is over with its server's flow. The end of the capture is no end of the connection. */
+/** A match's connection is over when the server's side of it ends. The end of the capture does not end it. */
 export function onFlowEnd(session: SessionState, match: TrackedMatch, event: StreamExpired): void {
   const { flowKey, reason, arrivalTicks } = event;
   if (flowKey !== match.flowKey || reason === 'end') return;
@@ -212,7 +212,7 @@ export function endMatch(session: SessionState, match: TrackedMatch, ticks: bigi
   if (match.state === 'closed') finish(session, match);
 }
 
-/** A closed match keeps its reason. One that never reached its battle is abandoned. */
+/** Closes a match that is not closed yet. One that never reached its battle is abandoned instead. */
 function closeMatch(session: SessionState, match: TrackedMatch, reason: CloseReason, ticks: bigint): void {
   if (match.state === 'closed') return;
   if (match.battleTicks === null) {
@@ -235,7 +235,10 @@ function abandon(session: SessionState, match: TrackedMatch, ticks: bigint): voi
   emitUpdated(session, match, 'abandoned', ticks);
 }
 
-/** Keeps the frames of a queue whose connection fell silent, as where the computer slept: it may yet open the match. */
+/**
+ * Keeps the frames of a queue whose connection fell silent, for example while the computer slept: the connection may
+ * still open the match.
+ */
 function keepQueue(session: SessionState, { connKey, frames }: TrackedMatch, ticks: bigint): void {
   if (frames.some((att) => isClientVerify(att.frame))) session.keptQueue = { connKey, frames, ticks };
 }
@@ -269,10 +272,10 @@ export function onTime(session: SessionState, match: TrackedMatch, now: bigint):
   if (match.state !== 'closed') return;
   const { reconnectKey, connKey, battleTicks, closedTicks } = match;
   if (reconnectKey !== null && mayResume(match) && session.connections.has(reconnectKey)) {
-    // It settles only from when the other connection ends.
+    // The match settles only from when its other connection ends.
     if (now > match.settleTicks!) match.settleTicks = now;
-    // A fight that goes on over its own connection, or after its time, does so because the capture's clock leapt. Then its
-    // time counts anew from its close.
+    // If the fight goes on over its first connection, or after its longest time, the capture's clock has leapt forward.
+    // The longest time then counts anew from the close.
     const leapt = reconnectKey === connKey || isPast(battleTicks, unfinishedSeconds, closedTicks!);
     if (isPast(leapt ? closedTicks : battleTicks, unfinishedSeconds)) finish(session, match);
   } else if (isPast(match.settleTicks, settleSeconds)) {

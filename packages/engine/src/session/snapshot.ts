@@ -84,7 +84,7 @@ function lobbyPorts(match: TrackedMatch): SessionMatch['connections']['lobby'] {
 
 // ---- What is known of a match besides its record. ----
 
-/** Players look at their history again and again, though not for so long. */
+/** Each look at the game's rank history brings all its entries again. Nobody looks so often during one match. */
 const MAX_MATCH_HISTORY = 10_000;
 
 function extras(session: SessionState, match: TrackedMatch, all: readonly Attributed[]): MatchExtras {

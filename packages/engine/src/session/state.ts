@@ -19,7 +19,7 @@ import type { PacketBuffer } from './packet-buffer.ts';
 
 export interface SessionState {
   readonly settings: SessionSettings;
-  /** The look-back itself counts what it forgets. */
+  /** `lobbyFramesDropped` is counted by the look-back (`pending`). */
   readonly stats: Omit<SessionStats, 'lobbyFramesDropped'>;
   readonly ranked: RankedView;
   /** The packet ids that the schema has a class for. */
@@ -66,7 +66,7 @@ export interface TrackedFlow {
   readonly connKey: string;
   /** The TCP sequence number of the byte at stream offset 0. */
   firstSequence: number;
-  /** What was declared since its last frame. */
+  /** The warnings about it that came since its last frame. */
   notes: readonly FlowNote[];
   /** When its latest frames with unknown packet ids came. */
   unknown: bigint[];
@@ -121,14 +121,14 @@ export interface TrackedMatch {
   /** The connection that took the fight up when its own was lost. */
   reconnectKey: string | null;
   closedTicks: bigint | null;
-  /** Since when it settles: its close, or the last that is known of a fight that went on elsewhere. */
+  /** Since when it settles: since its close, or since the other connection ended over which its fight went on. */
   settleTicks: bigint | null;
   /** When its latest frame came. */
   lastTicks: bigint;
   closeReason: CloseReason | null;
   readonly holds: string[];
   readonly warnings: string[];
-  /** What its flows lack, besides what its frames tell. */
+  /** Bytes that its flows lack, besides those that the notes of its frames tell of. */
   readonly gaps: FlowNote[];
   /** The match before it on the same connection took the connection's verify request. */
   verifyWithEarlier: boolean;

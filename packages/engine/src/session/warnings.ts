@@ -40,7 +40,7 @@ export function addWarning({ warnings }: TrackedMatch, text: string): void {
   if (warnings.length < MAX_MATCH_WARNINGS) warnings.push(text);
 }
 
-/** Counts a packet that is to have something stored; true when its server has sent too many of its kind. */
+/** Counts a packet from which something is to be stored; true when its server has sent too many of its kind. */
 export function isFlood(session: SessionState, frame: FrameEvent): boolean {
   const count = session.settings.floods?.count(frame);
   if (count === 'last') {

@@ -18,7 +18,7 @@ import { matchIdText, warn } from './warnings.ts';
 export const EVIDENCE_SLICE_INCOMPLETE = 'evidence slice incomplete';
 const NOT_WRITTEN = /^evidence slice for \S+ not written: /;
 
-/** The warnings about a match that hold on once it has got a slice after all. */
+/** A match's warnings once it has got a slice after all: without those that said that none could be written. */
 export function warningsWithSlice(warnings: readonly string[]): string[] {
   return warnings.filter((text) => !NOT_WRITTEN.test(text));
 }
@@ -33,7 +33,8 @@ export function writeSlice(
   const pinned = new Map(own.flatMap((att) => att.packets.map((packet) => [packet.index, packet])));
   const wanted = evidencePacketIndexes(own.map((att) => att.frame));
   const { packets, missing } = selectEvidencePackets(wanted, (index) => pinned.get(index));
-  // A packet that only one of its frames still found is in the slice. It counts as 0, but the player is told.
+  // One frame may have found a packet that another frame no longer found. The slice then has the packet, and 0 are
+  // missing, but the player is warned all the same.
   if (missing.length > 0 || own.some((att) => att.packets.length < att.frame.packetIndexes.length)) {
     match.warnings.push(`${EVIDENCE_SLICE_INCOMPLETE}: ${missing.length} packet(s) no longer buffered`);
   }
@@ -74,7 +75,7 @@ export function writeSlice(
   }
 }
 
-/** More than one packet carries. */
+/** Longer than the payload of any packet. */
 const LONGEST_PAYLOAD = 0xffff;
 
 /**

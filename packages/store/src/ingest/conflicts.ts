@@ -18,7 +18,7 @@ export function repairVisibilityConflicts(context: StoreContext): string[] {
   const { driver } = context;
   if (getSetting(context, CONFLICT_VISIBILITY_REPAIR_SETTING) !== null) return [];
   return driver.transaction(() => {
-    // Found by way of the orphans: a match without one stays in conflict, and the matches are many.
+    // Searched by way of the orphans, since the matches are many. A match without an orphan stays in conflict anyway.
     const flagged = driver
       .prepare<{ match_id: SqlInteger }>(
         `SELECT match_id FROM matches
@@ -38,7 +38,7 @@ export function repairVisibilityConflicts(context: StoreContext): string[] {
   });
 }
 
-/** Whether a match is still in conflict with some copy, other than that of the hash given. */
+/** Whether a match is still in conflict with some copy. Copies with the content hash `except` do not count. */
 export function conflictStands(context: StoreContext, matchId: SqlInteger, except: string | null): boolean {
   return context.driver
     .prepare<{ id: SqlInteger }>(
@@ -65,7 +65,7 @@ function conflictExplained({ identityKey }: StoreContext, payloadJson: string): 
     if (typeof stored.content_hash !== 'string') return false;
     const record = normalize(incoming.decoded, identityKey);
     const bothComplete = stored.status === 'complete' && incoming.status === 'complete';
-    // Such a copy missed nothing, and neither did the stored one.
+    // Neither copy missed anything, so they really contradict each other.
     if (bothComplete && selfTeamOf(record) !== null) return false;
     const end = {
       self: sawEndOf(incoming.status, incoming.timing?.endedAt),

@@ -217,7 +217,7 @@ function recordConflict(context: StoreContext, write: MatchWrite, stored: Stored
   if (session.evidence.path !== null) recordConflictSlice(context, write, session.evidence.path);
 }
 
-/** Whether the very same copy has contradicted the very same stored one before. A damaged note of one tells nothing. */
+/** Whether the same copy has contradicted the same stored one before. A damaged payload does not count. */
 function conflictRecorded(
   { driver }: StoreContext,
   { session, matchId, contentHash }: MatchWrite,
@@ -269,7 +269,7 @@ function replace(
       payload: dumpsJson({ stored: wholeRow(context, matchId) }),
     });
   }
-  // `decide` told that the copy wins, and not by what.
+  // `decide` has told that the copy wins, but not why.
   const upgrade = provenanceUpgrade(prior, session.status, contentHash, provenance);
   const isBetter = upgrade !== null || qualityUpgrade(prior, session.status, contentHash, provenance);
   if (record && isBetter) {
@@ -280,14 +280,14 @@ function replace(
   } else {
     writeMatch(context, write, stored);
   }
-  // Copies that had the player on the right side have been conflicts until now.
+  // Until now, copies with the player on the right side counted as conflicts.
   if (upgrade === 'perspective-swap' && !conflictStands(context, matchId, contentHash)) {
     context.driver.prepare('UPDATE matches SET conflict = 0 WHERE match_id = ?').run(matchId);
   }
   leaveFightUnread(context, matchId);
 }
 
-/** What is stored of the fight was read from another slice. Should nobody read this one now, the next start does. */
+/** The stored fight was read from another slice. If nobody reads the new slice now, the next start does. */
 function leaveFightUnread({ driver }: StoreContext, matchId: bigint): void {
   driver.prepare('UPDATE match_fight_state SET checked_revision = NULL WHERE match_id = ?').run(matchId);
 }

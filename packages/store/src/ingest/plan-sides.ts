@@ -31,7 +31,7 @@ export interface SidePlan {
   /** The opponent's. The store reads it from the match's own row, and goes on filling this column as in all older matches. */
   ratingCandidate: number | null;
   firstPick: boolean | null;
-  /** Null as well when several were seen: nothing tells which one counted. So it is with the draft ban. */
+  /** Null also when several requests were seen: nothing tells which one counted. The same holds for the draft ban. */
   preBan: number | null;
   /** Which unit of the other side's draft it banned. Only the collecting player's own request is ever seen. */
   draftBanSlot: number | null;

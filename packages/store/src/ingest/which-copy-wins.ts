@@ -120,7 +120,7 @@ export function qualityUpgrade(
   const { attribution, captureWarnings, sliceIncomplete, hasSlice } = provenance;
   if (contentHash === null || contentHash !== prior.contentHash) return false;
   if (prior.status !== 'complete' || incomingStatus !== 'complete') return false;
-  // Where no slice is stored, none is missed, or `takeSlice` sees to it.
+  // Without a stored slice there is nothing to improve here: a match that waits for its slice gets it by `takeSlice`.
   if (!prior.hasSlice || !hasSlice || captureWarnings || sliceIncomplete) return false;
   if (attributionRank(attribution) !== attributionRank(prior.selfAttribution)) return false;
   return prior.sliceIncomplete
@@ -129,9 +129,9 @@ export function qualityUpgrade(
 }
 
 /**
- * Whether the incoming copy holds no fewer frames. Of an old row only the total is known. There, 'attribution' leaves out
- * the verify requests, which only the surer copy has; 'placement' counts them: the stored copy has as many, or it is
- * unplaced, and counts nowhere as it is.
+ * Whether the incoming copy holds no fewer frames. Old rows have only the total of all frames. Against these,
+ * 'attribution' leaves out the incoming copy's verify requests, since the stored copy has none. 'placement' counts
+ * them: the stored copy has as many, or it is unplaced and counts in no statistics anyway.
  */
 function holdsNoLess(
   prior: PriorFacts,

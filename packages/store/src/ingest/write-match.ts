@@ -1,5 +1,5 @@
-// Writes a match and everything below it, as a new one or in place of the stored one. That is more than anything reads so
-// far: once the match's slice is deleted, nothing else could tell it.
+// Writes a match and everything below it, as a new one or in place of the stored one. Nothing reads some of it so far.
+// It is kept because nothing else could tell it once the match's slice is deleted.
 import { type DecodedMatch, dumpsJson, type SessionMatch, type TeamName } from '@orvane/engine';
 import type { StoreContext } from '../context.ts';
 import { integerOf, textOf } from '../document-values.ts';

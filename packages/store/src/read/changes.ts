@@ -12,7 +12,7 @@ const kept = new WeakMap<SqliteDriver, Kept>();
 
 /** The answer to a question as it was worked out last, or anew after a change of anything in the store. */
 export function untilChanged<Answer>(driver: SqliteDriver, question: string, work: () => Answer): Answer {
-  // What a transaction has written may yet be rolled back, which changes no version.
+  // Within a transaction nothing is remembered: a rollback would take back the data and change no version.
   if (driver.inTransaction()) return work();
   const version = storeVersion(driver);
   let current = kept.get(driver);
@@ -23,13 +23,13 @@ export function untilChanged<Answer>(driver: SqliteDriver, question: string, wor
   return current.answers.getOrInsertComputed(question, work) as Answer;
 }
 
-/** Another text after each change, by whichever connection. */
+/** A text that is different after each change, whichever connection made it. */
 export function storeVersion(driver: SqliteDriver): string {
   const { own } = driver.prepare<{ own: number }>('SELECT total_changes() AS own').get()!;
   return `${othersVersion(driver)} ${own}`;
 }
 
-/** Another number after each commit of another connection. */
+/** A number that is different after each commit of another connection. */
 function othersVersion(driver: SqliteDriver): number {
   return driver.prepare<{ data_version: number }>('PRAGMA data_version').get()!.data_version;
 }
@@ -84,15 +84,18 @@ export function markChanges(driver: SqliteDriver): void {
 }
 
 /**
- * Another text after each change of the record. Settings and fights are none: the fights of imported matches are stored
- * a few at a time, and each time the screens ask again.
+ * A text that is different after each change of the record. Settings and fights do not belong to it: the fights of
+ * imported matches are stored a few at a time, and the screens would ask again each time.
  */
 export function recordVersion(driver: SqliteDriver): string {
   const change = driver.prepare<{ mark: string }>(`SELECT mark FROM changes WHERE what = ${RECORD}`).get();
   return `${othersVersion(driver)} ${change?.mark ?? ''}`;
 }
 
-/** Tells of a week what is another text after each change of its matches or their fights; null names those without one. */
+/**
+ * Gives each week a text that is different after each change of its matches or their fights. Null stands for the
+ * matches without a week.
+ */
 export function weekVersions(driver: SqliteDriver): (weekOf: string | null) => string {
   const changes = driver.prepare<{ what: string; mark: string }>('SELECT what, mark FROM changes').all();
   const marks = new Map(changes.map(({ what, mark }) => [what, mark]));

@@ -14,7 +14,7 @@ export function newestMatchId({ driver }: StoreContext): string | null {
     .get()!.newest;
 }
 
-/** What no match has to be looked at for. */
+/** The numbers that need no look at single matches. */
 export function totals({ driver }: StoreContext): StoreTotals {
   return driver
     .prepare<StoreTotals>(
