@@ -46,8 +46,10 @@ test('a refused number is told beside its field, stays as typed, and can be mend
   expect(await page.locator('.field', { has: days }).getByText(words).isVisible()).toBe(true);
   expect([await days.inputValue(), await days.getAttribute('aria-invalid')]).toEqual(['', 'true']);
 
-  // Another choice does not take the refused number out of sight.
-  await page.getByLabel('Keep every evidence slice').check();
+  // Another choice, also where little room is left below the refusal, does not take the refused number out of sight.
+  await page.setViewportSize({ width: 427, height: 287 });
+  await page.getByLabel('Keep every evidence slice').check({ timeout: 5_000 });
+  await page.setViewportSize({ width: 1280, height: 860 });
   await save.click();
   await page.locator('.field', { has: days }).getByText(words).waitFor();
   await page.getByLabel('Keep slices for a number of days').check();
