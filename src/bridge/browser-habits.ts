@@ -7,9 +7,7 @@ const TEXT_KEYS = new Set(['a', 'c', 'v', 'x', 'y', 'z', 'f', 'g', 'enter', 'bac
 const SHIFTED_TEXT_KEYS = new Set(['g', 'v', 'z']);
 const MOVING_KEYS = /^(arrow|home|end|page|tab)/;
 const FUNCTION_KEY = /^f([1-9]|1[0-2])$/;
-/**
- * How far the wheel turns for one step of the zoom. One notch is more, also on an enlarged page, where it counts less.
- */
+/** How far the wheel turns for one step of the zoom: less than one notch, also on an enlarged page. */
 const WHEEL_STEP = 30;
 
 /** Keys with Alt that go back in a browser, or open its own menus. */

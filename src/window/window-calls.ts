@@ -29,7 +29,7 @@ export interface SaveStep {
   /** The files that are already there, for the player to see and to pick the name of. */
   files: readonly string[];
   name: string;
-  /** What such a file is called, with its ending. */
+  /** What this kind of file is called, with its ending. */
   kind: string;
   /** Why the last choice could not be followed, or null. */
   problem: string | null;

@@ -37,7 +37,7 @@ interface StoreSourceOptions {
   pipeline: Pipeline;
   passes: Pick<EvidencePasses, 'retain'>;
   capture: CaptureFactory;
-  /** In any language: the source takes the one of the settings. */
+  /** In any language: this source switches to the one of the settings. */
   view: CatalogView;
   settings: StoredSettings;
   sharing: Omit<Sharing, 'close'>;

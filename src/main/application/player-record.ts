@@ -26,7 +26,7 @@ import { ownFile } from './start-failures.ts';
 interface RecordLaunch {
   launch: Pick<LaunchOptions, 'locale' | 'captureAllowed'>;
   dataDir: string;
-  /** In any language. */
+  /** The catalog, in any language. */
   view: CatalogView;
   runtime: RuntimeFacts;
   systemLanguages: readonly string[];

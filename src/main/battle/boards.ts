@@ -87,9 +87,7 @@ function firstBoard(units: readonly BattleUnit[]): TeamBoard {
   };
 }
 
-/**
- * A unit that the snapshot no longer lists has fallen. The game writes team HP of "0 of 1" when it does not tell them.
- */
+/** A unit that the snapshot no longer lists has fallen. Team HP of "0 of 1" mean that the game does not tell them. */
 function teamBoard(snapshot: TeamSnapshot | undefined, previous: TeamBoard, view: CatalogView): TeamBoard {
   if (snapshot === undefined) return previous;
   const { teamHp, teamMaxHp, novaForce, breakSkill } = snapshot;

@@ -2,7 +2,10 @@
 import type { BattleAction, BattleLogRecord, HitRecord, IssueTopic } from '@orvane/engine';
 import type { FightNote } from '@orvane/shared';
 
-/** What a boss fight may well show. Damage that is off is usual only where the least damage explains it. */
+/**
+ * Remarks that any boss fight may have. Damage that does not add up is usual only where a hit was raised to the least
+ * damage, 1.
+ */
 const NOTES: ReadonlyMap<IssueTopic, FightNote> = new Map([
   ['several-connections', 'rejoined'],
   ['second-hit-list', 'secondHitList'],

@@ -6,7 +6,7 @@ import type { SideOf } from './sides.ts';
 
 /** What the match tells about a fielded Champion's speed. */
 export interface SpeedFacts {
-  /** By its ranked stat sheet; null when that has no figures. */
+  /** The speed on its ranked stat sheet; null when the sheet has no figures. */
   build: number | null;
   /** 0 when it is not on the week's rotation list; null when no list was observed. */
   rotationStacks: number | null;

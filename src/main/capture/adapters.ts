@@ -78,7 +78,7 @@ export function classifyInterface(name: string, description: string | null): Int
     return 'virtual';
   }
   if (/^(wlan|wlp)/.test(device)) return 'wifi';
-  // Also a card with a rarer name, such as wlo1: it is captured on when it has the default route.
+  // A card with a rarer name, such as wlo1, is "other" too. It is still captured on when it has the default route.
   if (!/^(en|eth)/.test(device)) return 'other';
   const isWireless = /wi-?fi|wireless|wlan|802\.11/.test(words) || holdsAny(words, WIRELESS_WORDS);
   return isWireless ? 'wifi' : 'ethernet';
@@ -110,9 +110,10 @@ export function isPlausibleCaptureInterface({ kind }: DumpcapInterface): boolean
   return kind === 'ethernet' || kind === 'wifi';
 }
 
-/** The adapters that have an address now: another text whenever the default route may have moved. */
+/** The adapters that have an address now, as one text. The text changes whenever the default route may have moved. */
 export function connectedAdapters(adapters = networkInterfaces()): string {
-  // The IPv4 address comes with the default route, and often long after one of IPv6.
+  // IPv6 does not count: an adapter may have such an address long before the IPv4 one, which comes with the default
+  // route.
   const connected = Object.entries(adapters).flatMap(([name, addresses = []]) =>
     addresses.filter(({ family }) => family === 'IPv4').map(({ address }) => `${name} ${address}`),
   );
@@ -152,7 +153,7 @@ export async function detectDefaultRouteHint(
     const { code, stdout } = await run(tool.program, tool.args, tool.timeoutMs);
     return code === 0 ? parseDefaultRouteOutput(platform, stdout) : null;
   } catch {
-    // A capture needs the list of adapters, but not this hint: whatever the runner does, it must not get in the way.
+    // A capture can do without this hint, so a failure here must not stop it.
     return null;
   }
 }

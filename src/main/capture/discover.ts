@@ -11,8 +11,8 @@ import type { DiscoveryResult, DumpcapLocation } from './types.ts';
 export interface DiscoveryEnv {
   platform: NodeJS.Platform;
   /**
-   * On Windows, `process.env` finds a name however it is written. A plain record, as tests give, does not: so names are
-   * also looked up in capitals.
+   * On Windows, `process.env` finds a name in capitals or not. The plain objects of tests do not, so names are also
+   * looked up in capitals.
    */
   env: NodeJS.ProcessEnv;
   homeDir: string;
@@ -49,7 +49,7 @@ export async function discoverDumpcap(replacements: Partial<DiscoveryEnv> = {}):
   return { platform, found: null, tried };
 }
 
-/** In their order. A registry key that leads nowhere has been tried as well. */
+/** The places in the order in which they are tried. A registry key that names no folder is added to `tried` here. */
 async function* placesToTry(
   { platform, env, homeDir, run }: DiscoveryEnv,
   tried: string[],
@@ -83,7 +83,7 @@ function programFilesFolders(env: NodeJS.ProcessEnv): string[] {
   return [...folders.values()];
 }
 
-/** The folders that npm adds for its commands. None holds Dumpcap, and the player reads the list of what was tried. */
+/** Folders that npm adds to PATH. None holds Dumpcap, so the player need not read that they were tried. */
 const NPM_FOLDER = /[\\/]node_modules([\\/]|$)/;
 
 function pathCandidates(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {

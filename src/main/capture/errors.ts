@@ -18,7 +18,7 @@ type CaptureErrorCode =
   | 'bytes-consumed';
 
 export class CaptureError extends Error {
-  /** Tells also those apart that have the same words, or none. */
+  /** Tells failures apart, even those that have the same words or none. */
   readonly code: CaptureErrorCode;
   /** Null for a failure that no player meets. */
   readonly key: CaptureKey | null;
@@ -79,11 +79,11 @@ export function captureText(error: unknown): CaptureWords | string {
   return params ? { key, params, text: message } : { key, text: message };
 }
 
-/** How a child ended, in one line, with its own word why. */
+/** How a child ended, in one line, with the reason that it gave. */
 export function describeExit({ error, signal, code, stderrTail }: ExitInfo): string {
   if (error !== null) return error;
   if (signal !== null) return `signal ${signal}`;
-  // Its own header is the last one: the log may end with the words of several children.
+  // The log may end with the output of several children. This child's output stands after the last header.
   const complaint = complaintOf(stderrTail.slice(Math.max(0, stderrTail.lastIndexOf(LOG_HEADER))));
   return `code ${code ?? 'unknown'}${complaint === null ? '' : `: ${complaint}`}`;
 }
@@ -98,7 +98,7 @@ export function complaintOf(errorOutput: string): string | null {
   return lines.find((line) => line !== '' && !ANNOUNCEMENT.test(line))?.replace(/\.$/, '') ?? null;
 }
 
-// ---- In this folder, a check's id is also the key of its advice. On their way out, keys get their namespace. ----
+// ---- In this folder, message keys have no namespace. It is added here. ----
 
 export function captureCoded(words: CaptureWords): CodedMessage {
   return codedIn('pipeline.capture', words);

@@ -1,4 +1,4 @@
-// The one door to the capture program: the real one, and one that never starts it.
+// The only way to the capture program, and a stand-in that never starts it.
 import { detectDefaultRouteHint, listInterfaces } from './adapters.ts';
 import { discoverDumpcap } from './discover.ts';
 import { preflight } from './preflight.ts';
@@ -23,7 +23,7 @@ export function createCaptureFactory(replacements: Partial<CaptureFactory> = {})
   };
 }
 
-/** For launches that must leave the system alone. */
+/** For smoke and screenshot runs, which must not start the capture program. */
 export function createOfflineCaptureFactory(): CaptureFactory {
   const refuse = (): never => {
     throw new Error(OFFLINE_CAPTURE_SENTENCE);

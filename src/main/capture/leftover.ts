@@ -27,7 +27,7 @@ export function defaultLeftoverEnv(): LeftoverEnv {
   return { platform: process.platform, run: runCommand, kill: (pid, signal) => process.kill(pid, signal) };
 }
 
-/** A record that cannot be written only loses its protection. */
+/** Without the record, a capture that a crash leaves running is not found later. Nothing else is lost. */
 export function writeChildPid(path: string, record: ChildPidRecord): void {
   try {
     writeFileSync(path, `${JSON.stringify(record)}\n`, { mode: 0o600 });
@@ -58,7 +58,7 @@ export function clearChildPid(path: string, pid: number): void {
   if (record === null || record.pid === pid) removeRecord(path);
 }
 
-/** One that cannot be removed is looked at again by the next check. */
+/** A record that cannot be removed is checked again the next time. */
 function removeRecord(path: string): void {
   try {
     rmSync(path, { force: true });

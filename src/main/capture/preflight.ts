@@ -40,7 +40,7 @@ const DEBIAN_RECONFIGURE = '/usr/sbin/dpkg-reconfigure';
 const VERSION_TIMEOUT_MS = 10_000;
 const COMMAND_TIMEOUT_MS = 5_000;
 
-/** The system as it is. Its programs are run as discovery runs them, which tests may replace. */
+/** The real system. `run` is discovery's own, so that a test replaces it for both. */
 function defaultPreflightEnv(system: DiscoveryEnv): PreflightEnv {
   const { platform, run } = system;
   const groupOf = platform === 'darwin' ? ['-f', '%Sg'] : ['-c', '%G'];
@@ -136,7 +136,7 @@ async function readVersion(
   return failed(`unrecognised output: ${result.stdout.trim().split('\n', 1)[0]!.trimEnd()}`);
 }
 
-/** Any version will do where Dumpcap's own line is missing: it shows that the program runs. */
+/** Without Dumpcap's own line, any version number will do: it shows that the program runs. */
 export function parseDumpcapVersion(output: string): string | null {
   const named = /Dumpcap\s*\(Wireshark\)\s*(\d+\.\d+\.\d+[\w.-]*)/i.exec(output);
   return named?.[1] ?? /\d+\.\d+\.\d+/.exec(output)?.[0] ?? null;
@@ -163,7 +163,7 @@ async function findBarredProgram(
   return null;
 }
 
-/** Whether the program may open the adapters, which it tells when asked what they speak. */
+/** Whether the program may open the adapters. Asked for the link types of one (`-L`), it complains when it may not. */
 async function checkLinuxAccess(env: PreflightEnv, path: string): Promise<PreflightCheck> {
   const { code, stderr } = await env.run(path, ['-i', 'any', '-L'], COMMAND_TIMEOUT_MS);
   if (code === 0) return check('capture-access', true, 'this user may capture');
@@ -203,7 +203,7 @@ async function checkMacos(env: PreflightEnv): Promise<Checked<MacosAccess>> {
     },
     checks: [
       check('bpf-device', isReadable, deviceDetail),
-      // Somebody may have opened this one device by hand. The group opens all, also after the next start.
+      // Without the group, somebody may have opened this device by hand: only this one, and only until the next start.
       check('bpf-group', accessGroup !== undefined, groupDetail),
     ],
   };

@@ -84,7 +84,7 @@ export function createDumpcapProbe(options: ProbeOptions): AdapterProbe {
   };
 }
 
-/** Asks it to end, and makes it in the end. Windows can only do the second. */
+/** Asks the program to end, and kills it if it does not. On Windows it can only be killed. */
 function terminate(child: ChildProcess, platform: NodeJS.Platform): void {
   if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return;
   if (platform === 'win32') {
@@ -96,7 +96,7 @@ function terminate(child: ChildProcess, platform: NodeJS.Platform): void {
   child.once('exit', () => clearTimeout(timer));
 }
 
-/** The failure of a probe whose program ended badly, told by its first error line that is more than an announcement. */
+/** The failure of a probe whose program ended badly, with the first error line that is more than an announcement. */
 export function probeFailure(
   adapter: string,
   code: number | null,

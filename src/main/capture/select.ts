@@ -96,8 +96,8 @@ async function probeAll(
 }
 
 /**
- * The failure of the adapter that decides, with a word on how many others failed as well. One that is no `CaptureError` is
- * a fault in the probe: it is told as it is.
+ * `failure` is that of the adapter that decides, `others` how many more adapters failed. A failure that is no
+ * `CaptureError` is a fault in the probe, and has only its plain message.
  */
 function selectionFailure(failure: unknown, others: number, result: InterfaceSelection): SelectionError {
   if (others === 0) {
@@ -112,7 +112,10 @@ function selectionFailure(failure: unknown, others: number, result: InterfaceSel
   return new SelectionError(captureSentence(key, params), result, key, params);
 }
 
-/** The real network cards, or whatever else can carry traffic, led by the default route's adapter whatever its kind. */
+/**
+ * The adapters to try, in this order: the one of the default route, whatever its kind, then the real network cards.
+ * Without any such card, all others that can carry traffic.
+ */
 export function orderCandidates(
   candidates: readonly DumpcapInterface[],
   defaultRoute: string | null,
@@ -137,7 +140,7 @@ function carriesTraffic({ kind }: DumpcapInterface): boolean {
   return kind !== 'loopback' && kind !== 'extcap';
 }
 
-/** How an adapter fits the operating system's name for it, which is read like a player's choice: numbers count. */
+/** How well an adapter fits `hint`, the operating system's name for the one of the default route. */
 export function defaultRouteMatch(
   { name, id, description }: DumpcapInterface,
   hint: string | null,

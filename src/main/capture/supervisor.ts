@@ -37,7 +37,7 @@ interface RestartPolicy {
   maxDelayMs: number;
   /** How many failures in a row end the capture. */
   giveUpAfter: number;
-  /** A child that ran this long opens a new row. */
+  /** After a child that ran this long, failures are counted anew. */
   healthyRunMs: number;
 }
 
@@ -88,7 +88,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   readonly #pidPath: string | null;
   readonly #system: LeftoverEnv;
   readonly #startProcess: ProcessStarter;
-  /** With no log of its own: the pipeline, which listens, logs what it hears. */
+  /** Has no log: the pipeline listens, and logs these events itself. */
   readonly #listeners = new Listeners<SupervisorEvents>(() => {});
 
   #state: SupervisorState = 'idle';
@@ -102,7 +102,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   #isMoving = false;
   #stopped: Promise<StopResult> | null = null;
 
-  /** Leaving the stream ends the capture. */
+  /** When the reader leaves the stream, the capture ends. */
   readonly #output = new JoinedOutput(() => {
     if (!this.#isOver()) void this.stop();
   });
@@ -173,7 +173,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   moveTo(interfaceId: string): void {
     this.#spec = { ...this.#spec, interfaceId };
     this.#consecutiveFailures = 0;
-    // Whichever there is: a child to replace, or a wait for the next one.
+    // Either a child runs and is replaced, or the next one is waited for and now starts at once.
     this.#pause?.end();
     this.#isMoving = this.#live !== null;
     if (this.#live) void this.#end(this.#live);
@@ -195,7 +195,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     }
   }
 
-  /** The more failures in a row, the longer; after too many, the capture ends instead. */
+  /** Waits before the next try, longer after each failure in a row. After too many, the capture ends instead. */
   async #pauseAfterFailure(exit: ExitInfo): Promise<void> {
     const { initialDelayMs, maxDelayMs, giveUpAfter, healthyRunMs } = this.#restart;
     this.#consecutiveFailures = exit.ranMs >= healthyRunMs ? 1 : this.#consecutiveFailures + 1;
@@ -276,7 +276,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       exited.resolve(this.#exitInfo(startedAtMs, ending));
     };
     process.once('exit', (code, signal) => end({ code, signal }));
-    // Of a running child it only says that a signal could not be sent.
+    // Once a child runs, an error only says that a signal could not be sent.
     process.on('error', () => {});
     try {
       await once(process, 'spawn');
@@ -297,7 +297,8 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     try {
       log = openChildLog(logPath, `${isoTime(startedAtMs)} ${what}: ${this.#command()}`);
     } catch (error) {
-      // A full disk, or a data directory that is away, must not cost the matches that are played meanwhile.
+      // A restart goes on without a log: a full disk, or a data directory that was moved away, must not cost the
+      // matches that are played meanwhile.
       if (isFirst) throw error;
     }
     try {
@@ -363,7 +364,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     this.#state = 'stopping';
     const result = await this.#end(child);
     this.#finish('stopped');
-    // The consumer would wait for ever for the end of what a child that will not die may still write.
+    // This child will not die. Its output is closed here, or the reader would wait for the end of it for ever.
     if (result.exit === null) child.process.stdout?.destroy();
     return result;
   }

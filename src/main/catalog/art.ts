@@ -16,7 +16,7 @@ const SHEET_STAT_KEYS: Readonly<Record<SheetStat, string>> = {
 /** Without a catalog every address is null, and no class or element is listed. */
 export function catalogArt(catalog: Catalog | null): CatalogArt {
   const icon = (kind: string, name: string) => catalog?.iconUrl(kind, name) ?? null;
-  // A listed name with null is a picture that the catalog lacks: without a catalog there is none to name.
+  // Null beside a name says that the catalog lacks this picture. Without a catalog, no names are listed.
   const pictures = (prefix: string, names: readonly string[]) =>
     Object.fromEntries((catalog ? names : []).map((name) => [name, icon('ui', `${prefix}-${name}`)]));
   return {

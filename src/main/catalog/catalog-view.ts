@@ -16,7 +16,7 @@ import { builtInMark, marksOf } from './tier-marks.ts';
 import { sharedNames, titledName } from './unit-names.ts';
 import type { CatalogView, PotentialEffect } from './view-types.ts';
 
-/** The picture behind a potential's, by its icon category. */
+/** The background of a potential's icon, by its icon category. */
 const POTENTIAL_BACKGROUND: ReadonlyMap<string | null, string> = new Map([
   ['offensive', 'red'],
   ['defensive', 'blue'],
@@ -33,7 +33,7 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
   const tierTable = catalog && rankedTierTable(catalog);
   const knownTable = tierTable ?? RANKED_TIER_TABLE;
   const marks = marksOf(catalog, knownTable);
-  // A floor names a tier in both tables, which spell the names differently.
+  // A tier is found by its lowest rating, as the two tables spell its name differently.
   const marksByFloor = new Map(marks.map((mark) => [mark.scoreMin, mark]));
   const shared = catalog && sharedNames(catalog);
 
@@ -212,7 +212,7 @@ function catalogInfo(catalog: Catalog | null): CatalogInfo {
     locales: CATALOG_LOCALES,
     build: facts?.build ?? null,
     patchDate: facts?.patchDate ?? null,
-    // The application gives its catalogs no other.
+    // The application never sets another address.
     iconBaseUrl: DEFAULT_ICON_BASE_URL,
     files: Object.entries(facts?.files ?? {}).map(([name, { entries, build }]) => ({ name, entries, build })),
     icons: icons

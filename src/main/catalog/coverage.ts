@@ -29,7 +29,7 @@ const EMPTY: DraftCoverage = {
 
 type DraftedSide = Pick<SideDetail, 'units' | 'roster'>;
 
-/** For the side's record. One that fielded no unit has no such field, and the page says that nothing was worked out. */
+/** The `coverage` field of a side. A side without units has none, and the page says that nothing was worked out. */
 export function sideCoverage(side: DraftedSide, view: CatalogView): { coverage?: DraftCoverage } {
   return side.units.length === 0 ? {} : { coverage: buildDraftCoverage(side, view) };
 }

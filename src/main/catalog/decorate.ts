@@ -38,7 +38,7 @@ export interface RatingFacts {
   ratingDelta: number | null;
 }
 
-/** The store tells of them with every match; a match from elsewhere may not. */
+/** For matches that do not come from the store: only the store always tells these values. */
 const NO_UNNAMED_VALUES = { battleType: null, winner: null, battleEndReason: null };
 
 export function decorateSummary(
@@ -70,7 +70,7 @@ export function decorateSummary(
   };
 }
 
-/** No side of an unplaced match is known to be the player's, so neither has their rating. */
+/** In an unplaced match, no side is known to be the player's, so their rating belongs to neither. */
 function ownRating({ selfTeam }: MatchSummary, { selfRating }: RatingFacts): number | null {
   return selfTeam === null ? null : selfRating;
 }

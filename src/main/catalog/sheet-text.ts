@@ -19,8 +19,8 @@ export function releaseMessage(issue: string): CodedMessage {
 }
 
 /**
- * Why the rotation penalty does not apply; null when it does. The type allows a reason without the value that its words
- * need: it stays English.
+ * Why the rotation penalty does not apply; null when it does. Without the tier that its words need, a reason stays
+ * English.
  */
 export function rotationReason({ code, level, tier, reason }: RotationLayer): CodedMessage | null {
   switch (code) {
@@ -40,7 +40,7 @@ export function rotationReason({ code, level, tier, reason }: RotationLayer): Co
   }
 }
 
-/** Why the gear could not be valued; null when it was. The type allows a reason without a code: it stays English. */
+/** Why the gear could not be valued; null when it was. A reason without a code stays English. */
 export function readoutReason(readout: GearDamageReadout): CodedMessage | null {
   const { unavailable, unavailableCode: code, hold } = readout;
   if (code === null) return unavailable === null ? null : coded('sheet.unexpected', { detail: unavailable });

@@ -14,7 +14,7 @@ const TIER_NUMBER_TERM: ReadonlyMap<string, string> = new Map([
   ['grandmaster', 'SI_GRANDMASTER_NUMBER'],
 ]);
 
-/** The table knows from which tier on the rotation list counts, where the catalog's rows do not say. */
+/** Where the catalog does not say whether the rotation list counts in a tier, `table` does. */
 export function marksOf(catalog: Catalog | null, table: TierTable): TierMark[] {
   if (catalog === null) return table.brackets.map(builtInMark);
   return catalog.tiers().map((row) => ({

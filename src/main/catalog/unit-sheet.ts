@@ -121,7 +121,7 @@ function sheetPotential(row: PotentialRow, view: CatalogView): SheetPotentialRow
   };
 }
 
-/** What the stat catalog lacks of a potential that is unmapped: the row says only that it lacks something. */
+/** What the stat catalog lacks of an "unmapped" potential. The row itself only says that something is missing. */
 function unmappedPart({ id, state }: PotentialRow): 'level' | 'id' | null {
   if (state !== 'unmapped') return null;
   return knowsPotential(statCatalog, id) ? 'level' : 'id';

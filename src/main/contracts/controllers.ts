@@ -10,7 +10,7 @@ import {
 
 interface Controller<Status> {
   status(): Status;
-  /** Calls the listener with every new status, until the answer is called. */
+  /** Calls the listener with every new status, until the returned function is called. */
   subscribe(listener: (status: Status) => void): () => void;
   dispose(): void;
 }
@@ -29,7 +29,7 @@ export interface CatalogPackController extends Controller<CatalogPackStatus> {
 }
 
 export interface UploadController extends Controller<UploadStatus> {
-  /** A run that the player asks for; others begin by themselves, for other reasons. A call during a run joins it. */
+  /** Starts a run that the player asks for; other runs start by themselves. A call during a run joins it. */
   run(trigger: 'manual'): Promise<UploadStatus>;
   /** Sharing was turned on or off. */
   sharingChanged(on: boolean): Promise<void>;

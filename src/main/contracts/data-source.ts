@@ -63,7 +63,7 @@ export interface DataSource {
   /** Whether sharing would be in effect after the patch. Saves nothing. */
   sharingAfter(patch: SettingsPatch): boolean;
 
-  /** Answers what ends the subscription. */
+  /** Adds a listener and returns what removes it. */
   subscribe(listener: Listener<DataEvents>): () => void;
   close(): Awaitable<void>;
 }

@@ -20,13 +20,13 @@ export interface LaunchOptions {
   intake: string | null;
   /** A run for developers, which ends by itself: no window is on the screen, and nobody is there to read a message. */
   hidden: boolean;
-  /** The opposite of `hidden`, for what uses the network: such a run neither captures nor uploads. */
+  /** False for a hidden run, which neither captures nor uploads. */
   captureAllowed: boolean;
 }
 
 export function parseLaunchOptions(args: readonly string[]): LaunchOptions {
   const value = (name: string) => args.findLast((arg) => arg.startsWith(`${name}=`))?.slice(name.length + 1);
-  // Of all options, this one is also refused when it names nothing.
+  // Other options count as absent when they are empty. An empty `--locale=` is kept, so that it can be refused.
   const localeValue = value('--locale') ?? null;
   const seed = value('--fixture-seed') ?? '';
   const smoke = args.includes('--smoke');

@@ -1,4 +1,5 @@
-// Tells events to those who listen, in the order in which they came. One that fails keeps them from no other.
+// Tells events to their listeners, in the order in which the events came. When one listener fails, the others still
+// hear.
 import { errorMessage } from '@orvane/base';
 import type { Log } from '../log/json-lines.ts';
 

@@ -8,7 +8,7 @@ export class PublishedStatus<Status extends object> {
   readonly #listeners: Listeners<Record<EventName, Status>>;
   #status: Status;
 
-  /** The event only names the status in the log. */
+  /** `event` only names the status when the failure of a listener is logged. */
   constructor(event: EventName, log: Log, status: Status) {
     this.#event = event;
     this.#status = status;
@@ -19,7 +19,7 @@ export class PublishedStatus<Status extends object> {
     return this.#status;
   }
 
-  /** Answers what ends the subscription. */
+  /** Adds a listener and returns what removes it. */
   subscribe(listener: (status: Status) => void): () => void {
     return this.#listeners.on(this.#event, listener);
   }
@@ -30,7 +30,7 @@ export class PublishedStatus<Status extends object> {
     return this.#status;
   }
 
-  /** Nobody hears of a change any more. */
+  /** Removes all listeners. */
   dispose(): void {
     this.#listeners.clear();
   }

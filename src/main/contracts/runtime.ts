@@ -3,14 +3,14 @@ import { existsSync, readFileSync } from 'node:fs';
 import { type BuildStamp, type PlatformVersions, shortCommit } from '@orvane/shared';
 
 const ROOT = new URL('../../../', import.meta.url);
-/** Whoever packages Orvane puts it there, with the version that the build is released as. */
+/** Written by whoever packages Orvane, with the version that the build is released as. */
 const BUILD_STAMP = new URL('build-stamp.json', ROOT);
 
 export interface RuntimeFacts {
   readonly version: string;
   /** Null for a clone, which nobody has packaged. */
   readonly build: BuildStamp | null;
-  /** Of the browser, an empty text until the window is open. */
+  /** The browser's version is an empty text until the window is open. */
   readonly versions: PlatformVersions;
   readonly platform: string;
   readonly arch: string;

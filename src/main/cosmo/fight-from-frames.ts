@@ -46,7 +46,8 @@ function show(log: BattleLogRecord | null, attempt: CosmoStoredAttempt, view: Ca
     view,
     foe: 'boss',
     templateOf: (unitId) => templates.get(unitId) ?? null,
-    // After the player gave up, the end can still tell another outcome.
+    // The player may have given up, and the fight still ended in another way. Then the turn in which they did is not
+    // shown.
     pveEnd: { outcome, giveUpTurn: outcome === 'gave-up' ? retreatTurn : null, turns },
   });
   if (warnings.includes('joined') || warnings.includes('capture-gap')) {

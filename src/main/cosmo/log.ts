@@ -31,7 +31,7 @@ export function openLocalOnlyLog(dataDir: string, now: () => Date = () => new Da
         makeFolder(join(dataDir, LOCAL_ONLY_DIR));
         makeFolder(folder);
         rotate(path, join(folder, OLDER_FILE));
-        // A disk that ran full leaves half a line.
+        // A disk that was full may have left half a line.
         const text = endsMidLine(path) ? `\n${line}` : line;
         appendFileSync(path, text, { mode: 0o600 });
         // The mode above is that of a new file: this one may have been copied here.

@@ -14,7 +14,10 @@ export interface CosmoOpened {
 
 interface OpenCosmoOptions extends Pick<CosmoStoreOptions, 'dataDir' | 'identityKey' | 'now'> {
   log: LocalOnlyLog;
-  /** Why the last try failed. Another one waits for no other program, and logs only what is new. */
+  /**
+   * Why the last try failed; null for the first try. Later tries do not wait for other programs, and log only a new
+   * reason.
+   */
   lastFailure?: CosmoStoreFailure | null;
 }
 

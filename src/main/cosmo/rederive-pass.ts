@@ -27,7 +27,7 @@ interface CosmoRederiveOptions {
   source: Pick<CosmoSource, 'rederive' | 'applyRetention'>;
   schemas: SchemaSet;
   log: LocalOnlyLog;
-  /** Tests take fewer, and derive as a later build would. */
+  /** Set by tests alone: fewer attempts at a time, and the revision of a later build. */
   batch?: number;
   revision?: number;
 }
@@ -46,7 +46,7 @@ export function startCosmoRederive(options: CosmoRederiveOptions): CosmoRederive
     totals.unchanged += unchanged;
     totals.pruned += pruned;
     totals.failed += failed;
-    // Each step counts all of them.
+    // Not added up: each step counts all attempts that wait.
     totals.stale = noSchema;
     return remaining > 0 && changed + unchanged + pruned + failed > 0;
   };
@@ -61,7 +61,7 @@ export function startCosmoRederive(options: CosmoRederiveOptions): CosmoRederive
     if (Object.values(totals).some((count) => count > 0)) {
       log.log(totals.failed > 0 ? 'warn' : 'info', 'cosmo.rederived', { ...totals });
     }
-    // Frames that have yet to be read again are kept until then.
+    // Frames are kept until they have been read again, so there may be more to delete now.
     source.applyRetention();
     return totals;
   };

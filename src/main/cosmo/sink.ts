@@ -11,7 +11,7 @@ export type EraseScope = 'all' | { raidGroup: number };
 interface CosmoSinkOptions {
   /** The store that is open now. */
   store: () => CosmoStore | null;
-  /** Why none is open, as long as that may pass; null also while one is. */
+  /** Why no store is open, if a later try may open it. Null otherwise, also while a store is open. */
   passing: () => CosmoPassingFailure | null;
   log: Log;
   changed: (change: CosmoChange) => void;
@@ -20,12 +20,15 @@ interface CosmoSinkOptions {
 interface CosmoImport {
   /** Takes the place of the sink for this import alone. */
   sink: PveSink;
-  /** To be called once the import has ended, however it ended; null when there is nothing to tell, as a second time. */
+  /**
+   * To be called once the import has ended, also after a failure. Null when there is nothing to tell, and at a second
+   * call.
+   */
   end(): CosmoImportTally | null;
 }
 
 type StoredStatus = CosmoIngestResult['status'];
-/** "later": the store can't take it for now, and nothing is wrong with either. */
+/** "later": the store cannot take the record just now, but may in a while. */
 type RecordStatus = StoredStatus | 'not-recorded' | 'failed' | 'later';
 
 /** What a capture run brought. */
@@ -34,7 +37,7 @@ interface Brought {
   event: string;
   mode: string;
   raidGroups: readonly (number | null)[];
-  /** Of an attempt. */
+  /** Null for a record that is no attempt. */
   battleUid: string | null;
   keep(store: CosmoStore): StoredStatus;
 }
@@ -91,7 +94,10 @@ export class CosmoSink implements PveSink {
 
   // ---- What waits for the store. ----
 
-  /** Nobody can bring a second time what was captured live. Records keep their order. */
+  /**
+   * What was captured live comes only once, so it waits when the store cannot take it. Whatever comes next waits behind
+   * it, which keeps records in order.
+   */
   #recordOrWait(brought: Brought): void {
     if (this.#waiting.length > 0 || this.#record(brought) === 'later') this.#wait(brought);
   }
@@ -100,7 +106,7 @@ export class CosmoSink implements PveSink {
     const { log, changed } = this.#options;
     this.#waiting.push(brought);
     log('warn', 'cosmo.waiting', { mode: brought.mode, count: this.#waiting.length });
-    // The page tells when something begins to wait, and no longer does.
+    // The page shows whether records wait, so it hears of the first one.
     if (this.#waiting.length === 1) changed({ reason: 'recorded', count: 0 });
     if (this.#waiting.length > MAX_WAITING) this.#fail(this.#waiting.shift()!.mode);
   }
@@ -141,8 +147,8 @@ export class CosmoSink implements PveSink {
       }
       const status = this.#record(brought);
       if (status !== 'later') return status;
-      // What waits is lost when the application ends before the store takes it. A file can be imported again, so the import
-      // rather tells of a failure now. While no store is open, it tells nothing of attempts: then they wait.
+      // A waiting record is lost if the application ends first. A file can be imported again, so it is better to report
+      // a failure now. But while no store is open, the import reports nothing on attempts, so the record has to wait.
       if (this.#options.store() !== null) return this.#fail(mode);
       this.#wait(brought);
       return 'later';
@@ -170,14 +176,14 @@ export class CosmoSink implements PveSink {
     try {
       return this.#options.store()?.settings().sectionEnabled ?? false;
     } catch {
-      // Settings that can't be read have nothing to show.
+      // Settings that cannot be read count as a section that is not shown.
       return false;
     }
   }
 
   // ---- One record. ----
 
-  /** The capture run goes on whatever happens here. */
+  /** Never throws: the capture goes on, whatever happens to a record. */
   #record({ event, mode, battleUid, keep }: Brought): RecordStatus {
     const { log, changed, passing } = this.#options;
     try {

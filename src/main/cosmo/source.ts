@@ -47,7 +47,7 @@ export interface CosmoSourceOptions {
   log: LocalOnlyLog;
   /** Null for a source without a folder, where an erase of everything has nothing to remove. All have one so far. */
   dataDir: string | null;
-  /** Told why the last try failed when there was one: then it doesn't wait for other programs. */
+  /** `lastFailure` says why the last try failed. With it, the next try does not wait for other programs. */
   reopen: (lastFailure?: CosmoStoreFailure | null) => CosmoOpened;
   /** Whether old frames must stay for now, because the game's protocol may have changed. */
   drift: () => boolean;
@@ -211,7 +211,7 @@ export class CosmoSource {
   tryAgain(): boolean {
     const isReopened = this.#passing !== null && this.#reopen();
     if (this.#store === null) {
-      // What waits learns whether it still may, and why.
+      // The waiting records learn why they still wait, or that no store will take them any more.
       this.sink.recordWaiting();
       return false;
     }
@@ -269,7 +269,7 @@ export class CosmoSource {
   // ---- Erasing. ----
 
   #eraseBoss(raidGroup: number | undefined): Erased {
-    // Without a boss nothing is erased, as without a store.
+    // A request that names no boss erases nothing.
     if (raidGroup === undefined) throw new CosmoUnavailableError();
     return this.#tellErased({ raidGroup }, this.#requireStore().eraseBoss(raidGroup));
   }
@@ -297,9 +297,9 @@ export class CosmoSource {
   }
 
   #tellErased(scope: EraseScope, counts: Omit<Erased, 'state'>): Erased {
-    // Not before: an erase that is refused must take nothing that waits.
+    // Only after the erase: one that fails must not drop the records that wait.
     this.sink.erasing(scope);
-    // Everything went with its log: the new one begins with how much that was, where it is known.
+    // To erase everything has erased the log, too. The new log begins with the number of attempts, where it is known.
     const known =
       scope === 'all' ? { scope, attempts: counts.attempts ?? undefined } : { scope: 'boss', ...counts };
     this.#options.log.log('info', 'cosmo.erased', known);
@@ -323,7 +323,7 @@ export class CosmoSource {
     return (templateId) => view.unitRef(templateId);
   }
 
-  /** What was stored stays stored, whatever becomes of those who are told. */
+  /** A listener that fails cannot undo what was stored. */
   #publish(change: CosmoChange): void {
     this.#listeners.emit(IPC_EVENTS.cosmoChanged, change);
   }

@@ -20,9 +20,9 @@ const ADDRESS =
 const PROFILE = /([a-z]:([\\/]{1,2})Users\2)(?:[^\\/:*?"<>|\r\n]+(?=[\\/])|[^\\/:*?"<>|\s]+)/gi;
 const IPV4 = /(?<![\w.])\d{1,3}(?:\.\d{1,3}){3}(?![\w]|\.\d)/g;
 const IPV6 = /(?<![\w:.])[\da-f]{0,4}:[\da-f:.]*:[\da-f.]*(?:%\w+)?/gi;
-/** Linux calls an adapter that is plugged in by its hardware address, which no other computer's has. */
+/** On Linux, the name of a plugged-in adapter holds its hardware address, which is unique: "enx00e04c680001". */
 const HARDWARE_NAME = /\b(enx|wlx)[\da-f]{12}\b/g;
-/** A capture is named by the player; an evidence slice, whose name is a number, by Orvane. */
+/** The file name of a capture, which the player chose. Evidence slices may be named: Orvane calls them by numbers. */
 const CAPTURE_NAME = /(?<![^\\/"'])(?!\d+\.pcapng)[^\\/"'\r\n]+(\.pcapng|\.pcap)\b/gi;
 
 /** Stands for the name of a file that the player chose. */
@@ -39,7 +39,7 @@ export function createRedactor({
   ]
     // Some users have the root as their home, which every path begins with.
     .filter(({ path }) => path.length > 1)
-    // The data directory may lie in the home directory, or the other way round.
+    // Longer paths first: the data directory may lie in the home directory, or the other way round.
     .sort((a, b) => b.path.length - a.path.length)
     .map(({ path, sign }) => ({ pattern: folderPattern(path, platform), sign }));
 
@@ -60,12 +60,12 @@ export function createRedactor({
 }
 
 /**
- * Also hides the files that the player chose, and what is written beside them under their names: by their paths, and
- * by their names where a text begins with one.
+ * Also hides the files that the player chose, and files written beside them under the same name. A name without its
+ * folder is hidden only at the beginning of a text.
  */
 export function hidingFiles(chosen: ReadonlySet<string>, redact: Redact): Redact {
   return (text) => {
-    // One name may begin as another does.
+    // Longer paths first: one may begin with another.
     for (const path of [...chosen].sort((a, b) => b.length - a.length)) {
       const { dir, name } = parse(path);
       text = text.replaceAll(join(dir, name), FILE);

@@ -19,7 +19,7 @@ interface StoreDiagnostics {
 }
 
 export interface Diagnostics extends Pick<DataSource, 'diagnostics' | 'diagnosticsReport'> {
-  /** For a file that the player chose: how it is called is nobody's business. */
+  /** Hides the name of a file that the player chose. */
   hideFile(path: string): void;
 }
 

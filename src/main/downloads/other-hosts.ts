@@ -24,7 +24,10 @@ export async function request(address: string, options: RequestOptions = {}): Pr
   }
 }
 
-/** `fetch` takes the user of an address only as a header, and names the password when it refuses. */
+/**
+ * Moves the user and password of an address into a header. `fetch` refuses an address that has them, and its error
+ * would show the password.
+ */
 function signedIn(address: string): { url: URL; headers: Record<string, string> } {
   const url = new URL(address);
   const user = [url.username, url.password].map(decodeURIComponent).join(':');
@@ -36,7 +39,10 @@ function signedIn(address: string): { url: URL; headers: Record<string, string> 
   };
 }
 
-/** `fetch` itself says no more than that it failed. Where a host has several addresses, the cause has only a code. */
+/**
+ * Why `fetch` failed, which only the cause of its error tells. For a host with several addresses, that cause has a code
+ * and no message.
+ */
 function reasonOf(error: unknown): unknown {
   const cause = error instanceof TypeError ? error.cause : null;
   if (!(cause instanceof Error)) return error;
@@ -71,7 +77,7 @@ export async function wholeBody({ body }: Response, maxBytes: number): Promise<U
   return Buffer.concat(parts);
 }
 
-/** What a host sends, piece by piece. "terminated" is all that `fetch` says of an early end. */
+/** What a host sends, piece by piece. Where the connection breaks off, `fetch` only says "terminated". */
 export async function* received(body: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array, void> {
   try {
     yield* body;

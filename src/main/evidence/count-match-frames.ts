@@ -1,4 +1,4 @@
-// Counts the own frames of matches that were stored without that number.
+// Counts the frames of matches that were stored without that number.
 import { decodeAgain, type PassContext, storedSlice } from './slice-pass.ts';
 
 const MATCH_FRAMES_SETTING = 'match_frames_backfill';
@@ -7,7 +7,7 @@ const MATCH_FRAMES_REVISION = 1;
 export async function countMatchFrames(context: PassContext): Promise<void> {
   const { store, schemas, log } = context;
   const slices = store.listMatchFramesBackfill().map(storedSlice);
-  // Once older matches have it, nothing is left to tell.
+  // With nothing to do, the log stays silent.
   if (slices.length === 0) return;
   const revision = `${schemas.version}/${MATCH_FRAMES_REVISION}`;
   const report = {
@@ -29,7 +29,7 @@ export async function countMatchFrames(context: PassContext): Promise<void> {
       const outcome = store.recordMatchFrames(match);
       // Somebody else has stored the number meanwhile.
       if (outcome === 'recorded') return { as: null };
-      // No screen shows the number, so none has to hear of it.
+      // No screen shows the number, so no screen is told of the change.
       if (outcome === 'written') return { as: 'written' };
       const { matchId, status: decoded, counts } = match;
       log('info', 'matchFrames.backfill.differs', { matchId, decoded, frames: counts.frames });

@@ -7,7 +7,7 @@ const BREAK_SKILLS_SETTING = 'break_skills_backfill';
 export async function backfillBreakSkills(context: PassContext): Promise<void> {
   const { store, schemas, log, changed } = context;
   const slices = store.listBreakSkillBackfill().map(storedSlice);
-  // Once older matches have them, nothing is left to tell.
+  // With nothing to do, the log stays silent.
   if (slices.length === 0) return;
   const report = {
     candidates: slices.length,

@@ -37,7 +37,7 @@ export async function repairPlacements(context: PassContext): Promise<void> {
       if (status !== 'complete') {
         return { as: 'failed', isInVain: true, event: 'unreadable', details: { status } };
       }
-      // A slice without a recorded checksum may have lost some since.
+      // The slice may have lost frames since it was written: not every slice has a recorded checksum.
       if (counts.frames < frames) {
         const details = { reason: 'fewer-frames', frames: counts.frames, stored: frames };
         return { as: 'skipped', isInVain: true, event: 'partial', details };

@@ -13,7 +13,7 @@ export interface FolderFile {
   isTemporary: boolean;
 }
 
-/** What is named like a slice; nothing when there is no folder. Fails when it cannot be listed. */
+/** The files that are named like slices; none when there is no folder. Fails when the folder cannot be listed. */
 export function readFolderFiles({ dataDir }: Store): FolderFile[] {
   const folder = join(dataDir, EVIDENCE_DIR);
   if (lstatSync(folder, { throwIfNoEntry: false }) === undefined) return [];

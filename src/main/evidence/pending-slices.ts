@@ -16,14 +16,14 @@ export function isUnrecoverable({ kind, holds }: PendingSlice): boolean {
 }
 
 /**
- * Lists the slices that nothing names although their match could use them, and gives their number. Where the folder cannot
- * be read, those listed before are decoded all the same.
+ * Lists the slices that the store does not name, although their match could use them, and returns how many there are.
+ * If the folder cannot be read, the slices listed before are still decoded.
  */
 export function listLostSlices(store: Store, log: Log): number {
   try {
     const lost = findLostSlices(store);
     if (lost.length === 0) return 0;
-    // A lost database leaves thousands: listed one by one, each would wait for the disk.
+    // A lost database leaves thousands of slices. In one transaction, they wait for the disk only once.
     store.driver.transaction(() => {
       for (const slice of lost) store.recordPendingSlice(slice);
     });

@@ -1,4 +1,4 @@
-// Decodes slices again whose match was stored in a worse state than they may allow today, or was not stored at all.
+// Decodes slices again whose match is not stored, or may come out better today.
 
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
@@ -35,7 +35,7 @@ export async function redecodeStored(context: PassContext): Promise<void> {
   };
   for (const { path, label } of waiting) {
     if (existsSync(path)) continue;
-    // The report counts it below. Should it come back, it is found again.
+    // `decodeAgain` counts the missing file. If it comes back, `listLostSlices` finds it again.
     store.forgetPendingSlice(path);
     log('warn', 'redecode.slice-missing', label);
   }
@@ -43,7 +43,7 @@ export async function redecodeStored(context: PassContext): Promise<void> {
     name: 'redecode',
     setting: REDECODE_SETTING,
     marks: { revision },
-    // First what is not in the history at all.
+    // Matches that are missing in the history come first.
     slices: [
       ...waiting,
       ...matches.map((match) => ({ ...storedSlice(match), key: `match:${match.matchId}` })),
@@ -113,7 +113,7 @@ function whyKept(stored: MatchWithSlice, match: SessionMatch): 'unchanged' | 'fe
   if (match.status === 'complete') {
     return stored.status === 'unfinished' && match.counts.frames < stored.frames ? 'fewer-frames' : null;
   }
-  // A match that is held without a record shows nothing: an unfinished one tells more.
+  // A held match without a record shows nothing, so an unfinished one is better.
   const isFirstRecord = stored.status === 'held' && !stored.hasRecord;
   return isFirstRecord && match.status === 'unfinished' && match.holds.length === 0 ? null : 'unchanged';
 }

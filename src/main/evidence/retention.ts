@@ -16,7 +16,7 @@ import {
 import { isUnrecoverable } from './pending-slices.ts';
 
 const DAY_MS = 86_400_000;
-/** Who has kept thousands may want a few from now on: others have their turn in between. */
+/** There can be thousands of files to delete. After this many, other work has its turn. */
 const FILES_AT_ONCE = 100;
 
 interface RetentionContext {
@@ -27,7 +27,7 @@ interface RetentionContext {
   /** Whether the traffic does not fit the protocol just now. */
   isDrifting(): boolean;
   now(): number;
-  /** The files whose failed removal was told: each is tried at every run. */
+  /** Files whose failed removal is in the log already. Each is tried again at every run. */
   toldFailures: Set<string>;
 }
 
@@ -41,7 +41,7 @@ interface SliceFile {
   keptSinceMs: number;
 }
 
-/** Deletes what the player does not want to keep; whether there may be more of it. Never fails. */
+/** Deletes what the player does not want to keep. True when there may be more to delete. Never fails. */
 export function applyEvidenceRetention(context: RetentionContext): boolean {
   const { store, log } = context;
   try {
@@ -52,11 +52,11 @@ export function applyEvidenceRetention(context: RetentionContext): boolean {
     const due = [...retired, ...uselessFiles(store, keptFromMs, nowMs)];
     if (due.length === 0) return false;
     if (context.isDrifting()) {
-      // What no longer fits the protocol may need its slices once a newer one is there.
+      // Matches that do not fit the protocol can be read from their slices once there is a newer protocol.
       log('info', 'evidence.retention-paused', { reason: 'drift', mode, due: due.length });
       return false;
     }
-    // Should this not be committed, the next run finds the files missing and forgets them then.
+    // If the transaction fails, the files are gone but still named. The next run finds them missing, and forgets them.
     return store.driver.transaction(() => {
       let removed = 0;
       for (const file of due) {
@@ -78,8 +78,8 @@ function newestMatchMs(store: Store): number | null {
 }
 
 /**
- * A slice is as old as its recording: that of an old capture counts from its import. Where this computer's clock was
- * wrong, it is at least as new as its match by the clock of the game's server, and no newer than now.
+ * From when on a slice counts as kept: from when it was written, so that an old capture counts from its import. In case
+ * this computer's clock is wrong, that is never later than now, nor earlier than the match by the game server's clock.
  */
 function keptSince(matchId: string | null, recordedMs: number, nowMs: number): number {
   return Math.max(Math.min(recordedMs, nowMs), serverTimeMs(matchId ?? 0));
@@ -87,7 +87,7 @@ function keptSince(matchId: string | null, recordedMs: number, nowMs: number): n
 
 // ---- What may go. ----
 
-/** The slices of matches that go, and from when on other files are kept. */
+/** The slices to delete, and the age limit for files that no match names. */
 function retire(
   store: Store,
   { mode, days, count }: RetentionPolicy,
@@ -99,7 +99,7 @@ function retire(
     const keptFromMs = nowMs - days * DAY_MS;
     return { retired: slices.filter(({ keptSinceMs }) => keptSinceMs < keptFromMs), keptFromMs };
   }
-  // Many are recorded at one moment, so that a number counts the slices themselves.
+  // Slices are counted, not their times: an import writes many at the same moment.
   const keptFromMs = slices[count - 1]?.keptSinceMs ?? Number.NEGATIVE_INFINITY;
   return { retired: slices.slice(count), keptFromMs };
 }
@@ -135,7 +135,7 @@ function uselessFiles(store: Store, keptFromMs: number, nowMs: number): SliceFil
 
 // ---- Deleting. ----
 
-/** Deletes a file and the store's word that it exists; whether both are gone. */
+/** Deletes a file and its entry in the store. True when both are gone. */
 function remove(
   { store, log, toldFailures }: RetentionContext,
   mode: RetentionPolicy['mode'],

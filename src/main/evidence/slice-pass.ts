@@ -1,5 +1,5 @@
-// How a pass goes through slices whose matches may come out better today: each is decoded again, one at a time, and what
-// was read in vain is left alone until something changes that could make it useful.
+// Decodes slices again whose matches may come out better today, one at a time. A slice that was read in vain is left
+// alone until something changes that could help.
 
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
@@ -14,26 +14,26 @@ export interface PassContext extends DecodingContext {
   log: Log;
   /** Hears of each match that was stored for the first time or anew. */
   changed(how: 'imported' | 'updated', matchId: string): void;
-  /** Lets others have their turn. It never ends when the work is to end instead. */
+  /** Gives other work its turn. When the background work is to end, the promise never settles. */
   pause(): Promise<void>;
 }
 
 /** A slice to decode again. */
 export interface PassSlice {
-  /** What it is remembered by. */
+  /** The name by which a slice that was read in vain is remembered. */
   key: string;
   path: string;
   /** Null when the slice was written before its match had an id. */
   matchId: string | null;
   /** The match that names it in the store; null for a slice that waits to be stored. */
   stored: MatchWithSlice | null;
-  /** What the log calls it by. */
+  /** How the log names the slice. */
   label: LogFields;
 }
 
 /** What became of a slice. */
 export interface Verdict<Count extends string> {
-  /** What the report counts it as. */
+  /** The number in the report that goes up, if any. */
   as: Count | null;
   /** Whether another try would end in the same way. */
   isInVain?: boolean;
@@ -47,7 +47,7 @@ type SharedCount = 'missingEvidence' | 'readFailed' | 'failed' | 'skipped';
 interface Pass<Count extends string> {
   /** How its log events begin. */
   name: string;
-  /** Where it keeps what was tried in vain. That counts only while every mark is the same. */
+  /** The setting in the store that remembers slices read in vain. It counts only while all `marks` are the same. */
   setting: string;
   marks: Readonly<Record<string, string | number>>;
   slices: readonly PassSlice[];
@@ -124,7 +124,7 @@ function judgeSlice<Count extends string>(
   try {
     return judge(match, slice);
   } catch (error) {
-    // The store may take it at another time.
+    // Not in vain: the store may take the match at another time.
     return { as: 'failed', event: 'failed', details: { error: errorMessage(error) } };
   }
 }

@@ -36,7 +36,7 @@ export function sliceMismatch(slice: Uint8Array, recorded: RecordedSlice | null)
   return null;
 }
 
-/** Takes the capture reader's warnings and tells the first; who asks again hears only their number. */
+/** Takes the capture reader's warnings and tells the first, so call it once: a second call knows only their number. */
 export function pcapngFault({ chain }: CaptureFrames): SliceFault | null {
   const { sections, warnings } = chain.pcapng.stats;
   if (sections === 0) return { empty: true, reason: 'no PCAPNG section header was found' };
@@ -50,7 +50,7 @@ export function incompleteSliceWarning(warnings: readonly string[]): string | nu
   return warnings.find((warning) => classifySessionWarning(warning) !== null) ?? null;
 }
 
-/** What that warning says, to be told in the player's language. */
+/** The same warning in a form that can be told in the player's language. */
 export function incompleteSlice(warnings: readonly string[]): SliceWarningInfo | null {
   const warning = incompleteSliceWarning(warnings);
   return warning === null ? null : classifySessionWarning(warning);
@@ -59,8 +59,8 @@ export function incompleteSlice(warnings: readonly string[]): SliceWarningInfo |
 // ---- Decoding again. ----
 
 /**
- * The match with this id as the slice gives it today, without its slice's path; null when the slice holds none. Without an
- * id, it is the only match in the slice that has one. Fails when the capture cannot be read to its end.
+ * Decodes the match with this id; null when the slice does not hold it. Without an id, the match is the only one in the
+ * slice that has an id. The answer does not name the slice's path. Fails when the capture cannot be read to its end.
  */
 export function redecodeSlice(
   slice: Uint8Array,
@@ -89,7 +89,10 @@ export function redecodeSlice(
   return { ...match, evidence: { path: null, bytes: slice.length, packets: session.stats.packets } };
 }
 
-/** The slice of a match that was not known may hold frames of a boss fight, unless the protocol knows no such fights. */
+/**
+ * Takes out the frames of boss fights, which the slice of a match without an id may hold. Null when the protocol knows
+ * no boss fights.
+ */
 function attemptClaimer(schema: ProtocolSchema): PveTracker | null {
   try {
     return new PveTracker({ schema });

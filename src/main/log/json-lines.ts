@@ -207,7 +207,7 @@ export class JsonLinesLogger {
     let resumed: LogEntry | null = null;
     if (failure) {
       const wait = failure.retryAt - at.getTime();
-      // One that is longer comes from a clock that was put back.
+      // A longer wait comes from a clock that was put back.
       if (wait > 0 && wait <= LOG_RETRY_MS) {
         failure.dropped += 1;
         this.#dropped += 1;

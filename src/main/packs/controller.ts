@@ -169,7 +169,7 @@ function waitingMessage({ sequence: number }: PackManifest, unfit: PackIncompati
     return coded(`pack.waiting.${code}`, { sequence, version, minimum });
   }
   const { part, found, wanted } = unfit;
-  // A format is a number, or a name, around which each language has quotation marks of its own.
+  // A format is a number or a name. Names stand in quotation marks, which differ from language to language.
   const form = typeof found === 'string' ? 'pack.waiting.format.named' : 'pack.waiting.format';
   return coded(form, { sequence, part, found: String(found), wanted: String(wanted) });
 }

@@ -34,7 +34,8 @@ interface PackInstall {
 /** Leaves the whole pack in its folder, or fails with the reason for the player and leaves nothing. */
 export async function installPack(install: PackInstall): Promise<void> {
   const { folder, manifest, signed } = install;
-  // What a cut-off download left. Packs are far from numbers like 2026, which a folder of the player's may have.
+  // A download that was cut off may have left files here. The player's own folders are safe: a pack's number is far
+  // from one like 2026.
   await rm(folder, { recursive: true, force: true });
   makeFolder(dirname(folder));
   try {
@@ -71,7 +72,7 @@ async function takeFiles({ base, folder, manifest, inUse, signal }: PackInstall)
   };
   const runs = Array.from({ length: DOWNLOADS_AT_ONCE }, () =>
     takeSome().catch((error) => {
-      // The first failure is the one to tell: it ends the other downloads.
+      // The first failure ends the other downloads, and is the one that is told.
       failed.abort(error);
     }),
   );

@@ -68,8 +68,8 @@ function openPack(
 }
 
 /**
- * Removes packs that a newer one has replaced, and what a cut-off download left. The pack of this number stays even when
- * the built-in data is newer: an older Orvane may be started again. Answers what went wrong.
+ * Removes packs that a newer one has replaced, and what a cut-off download left. The pack in use stays even when the
+ * built-in data is newer, as an older Orvane may be started again. Returns what went wrong.
  */
 function removeOthers(packs: string, sequence: number): string | null {
   try {
@@ -84,7 +84,10 @@ function removeOthers(packs: string, sequence: number): string | null {
   }
 }
 
-/** The folder around may be a link to one of the player's, where photos of a year lie under its number. */
+/**
+ * Whether the folder can be deleted. The packs' folder may be a link to a folder of the player's, where "2026" holds
+ * photos.
+ */
 function holdsOnlyPack(folder: string): boolean {
   return readdirSync(folder).every((name) => PACK_PARTS.includes(name));
 }

@@ -1,4 +1,4 @@
-// Tells what keeps a data pack on the disk from being used: files that are not those of its manifest, or that cannot be read.
+// Tells why a data pack on the disk cannot be used: its files differ from its manifest, or cannot be read.
 
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
@@ -37,7 +37,7 @@ export function packFault(folder: string, { files, formats }: PackManifest): Cod
   }
 }
 
-/** Reads everything as the application's start does, so that what fails there fails here. */
+/** Reads everything in the same way as the application's start, so that what would fail there fails here. */
 function contentFault(sources: PackSources, formats: PackFormats): CodedMessage | null {
   if (!isDeepStrictEqual(readPackFormats(sources), formats)) return coded('pack.content.formats');
   const [statError] = statCatalogErrors(JSON.parse(readFileSync(sources.statsFile, 'utf8')));

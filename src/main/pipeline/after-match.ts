@@ -12,7 +12,7 @@ import type { RunRecord } from './run-record.ts';
 
 export type MatchClosed = Extract<SessionEvent, { kind: 'match-closed' }>;
 
-/** A match that nothing names cannot be stored, which the player hears as well. */
+/** A match without an id cannot be stored, which the player is told as well. */
 export function logClosed({ log }: PipelineContext, run: RunRecord, event: MatchClosed): void {
   const { match } = event;
   const fields = logFields(run, event);
@@ -31,7 +31,7 @@ export function tellClosed(
   ingest: IngestResult | null,
   error: string | null,
 ): void {
-  // An import does so for many matches at once: to count what drift held back takes a look at all of it.
+  // Not for each match of an import: the drift's counts are read from the store every time.
   if (kind === 'live') drift.refresh();
   listeners.emit('match-closed', { source, key, match, closeReason, ingest, error });
 }
@@ -116,7 +116,7 @@ export function listPending(
     const { inserted } = store.recordPendingSlice({ kind, path, matchId, observedAt, source, holds, error });
     log('info', 'evidence.pending', { file, kind, inserted });
   } catch (cause) {
-    // The next start finds the file all the same, as one that no row names.
+    // The next start finds the file all the same, as a slice that the store does not name.
     log('error', 'evidence.pending-failed', { file, kind, error: errorMessage(cause) });
   }
 }

@@ -24,7 +24,7 @@ export class StartError extends Error {
   }
 }
 
-/** What the work gives, unless a stop comes first: nobody then waits for a program that hangs. */
+/** Waits for the work or for a stop, whichever comes first: a program that hangs must not hold up the stop. */
 export function unlessStopped<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
   const { promise: stopped, reject } = Promise.withResolvers<never>();
   const stop = () => reject(new StartError('idle', unworded('Capture was stopped before it started.')));
@@ -39,7 +39,7 @@ export function failureOf(error: unknown): CodedMessage {
   return typeof words === 'string' ? unworded(words) : captureCoded(words);
 }
 
-/** For what the catalogs have no words. */
+/** For failures that have no words in the message catalogs. */
 function unworded(detail: string): CodedMessage {
   return coded('pipeline.unexpected', { detail });
 }
@@ -60,14 +60,14 @@ export async function checkPreflight(factory: CaptureFactory, log: Log): Promise
   if (dumpcap.path === null)
     throw new StartError('unavailable', advice[0] ?? coded('pipeline.dumpcap-not-found'));
   if (!ok) {
-    // A check has failed then, so there is something to advise. A message has room for two: the second holds the rest.
+    // Each message has room for one advice and one more message. The second one holds the rest in the same way.
     const words = advice.reduceRight((rest, first) => coded('pipeline.preflight-failed', { first, rest }));
     throw new StartError('failed', words);
   }
   return dumpcap.path;
 }
 
-/** What each failed check advises. One without an advice says that capture is off in this run. */
+/** What each failed check advises. A check without an advice says that capture is off in this run. */
 function preflightAdvice({ checks }: PreflightReport): CodedMessage[] {
   return checks.flatMap(({ message, advice }) =>
     message === null ? [] : [advice === null ? unworded(message) : adviceCoded(advice)],

@@ -1,5 +1,5 @@
-// The clocks by which a live capture's interfaces stamp their packets. They run on while no packet comes, so that what
-// waits for time to pass is not held up.
+// The clocks of a live capture's adapters, as their packets' times show them. A clock goes on while no packet comes, so
+// that a match can still end by time.
 import { type CapturedPacket, ticksToMilliseconds } from '@orvane/capture';
 
 /** How far a silent interface's clock stays behind, since packets can still be on their way. */
@@ -20,9 +20,9 @@ interface InterfaceClock {
 
 export class CaptureClocks {
   readonly #options: ClockOptions;
-  /** As the last packet of each interface set them, by their number. */
+  /** The time of each adapter's last packet, by the adapter's number in the capture. */
   readonly #last = new Map<number, InterfaceClock & { seenAtMs: number }>();
-  /** Of packets that are not from now, real time says nothing. */
+  /** Whether the packets are from now. Otherwise real time says nothing about them. */
   #isLive = false;
 
   constructor(options: ClockOptions) {
@@ -35,7 +35,7 @@ export class CaptureClocks {
     this.#isLive ||= Math.abs(now() - ticksToMilliseconds(ticks, tsResolution)) <= liveClockToleranceMs;
   }
 
-  /** What the clocks of the silent interfaces must show by now. */
+  /** The present time on the clocks of adapters that have been silent. */
   silent(): InterfaceClock[] {
     if (!this.#isLive) return [];
     const now = this.#options.monotonicNow();

@@ -16,7 +16,7 @@ export function saveClosedMatch(context: PipelineContext, run: RunRecord, event:
   const closed = new ClosedMatch(context, run, event);
   closed.save();
   if (event.match.matchId === null) tellClosed(context, run, event, null, null);
-  // An import can be repeated from its file.
+  // A match of an import does not wait: its file can be imported again.
   if (run.kind === 'live' && !closed.isSettled) context.unsaved.add(closed);
 }
 
@@ -25,9 +25,9 @@ class ClosedMatch implements WaitingWrite {
   reason: CodedMessage | null = null;
   readonly #context: PipelineContext;
   readonly #run: RunRecord;
-  /** The match in it names its slice as soon as that is written. */
+  /** Replaced once the slice is written, as the match in it names its slice. */
   #event: MatchClosed;
-  /** What the disk did not take of the slice. */
+  /** The slice, as long as the disk does not take it. */
   #unwritten: EvidenceSliceWrite | null;
   /** Whether the store has the match, perhaps still without its slice. */
   #isStored = false;
@@ -80,7 +80,7 @@ class ClosedMatch implements WaitingWrite {
     const isFirst = !this.#isStored;
     this.#isStored = true;
     this.reason = null;
-    // A match that stands against this one keeps its own slice.
+    // After a conflict, the stored match keeps its own slice, so this one is not needed.
     this.isSettled = this.#unwritten === null || status === 'conflict';
     const isNews = status === 'imported' || status === 'updated';
     if (isFirst || isNews) this.#run.fates.set(this.#event.key, isNews ? 'imported' : 'known');
@@ -100,12 +100,12 @@ class ClosedMatch implements WaitingWrite {
 
   retry(): void {
     const trouble = this.#writeSlice();
-    // The store may have room all the same.
+    // The store may have room for the match, even if its slice finds none.
     if (trouble === null || this.isOnlyHere) this.save();
     else this.#noteTrouble('evidence.write-failed', trouble);
   }
 
-  /** From its slice, the next start stores a match. */
+  /** Tries to write the slice a last time: the next start can store the match from it. */
   giveUp(): void {
     const { match, key } = this.#event;
     const trouble = this.#writeSlice();
@@ -115,7 +115,7 @@ class ClosedMatch implements WaitingWrite {
     this.#context.log('error', event, { key, matchId: match.matchId, error: this.reason?.text });
   }
 
-  /** Answers what stood in the way of it. */
+  /** Returns the failure; null when the slice is written. */
   #writeSlice(): unknown {
     if (this.#unwritten === null) return null;
     try {
@@ -136,7 +136,7 @@ class ClosedMatch implements WaitingWrite {
     this.#isListed = true;
   }
 
-  /** The log hears of each reason once, as the same trouble comes back with every try. */
+  /** Each try fails for the same reason, so the log is told only of a new one. */
   #noteTrouble(event: string, cause: unknown): void {
     const reason = troubleInShort(cause);
     if (reason.text !== this.reason?.text) {

@@ -13,7 +13,7 @@ export class EvidenceFolder {
   readonly #dataDir: string;
   readonly #store: Store;
   readonly #log: Log;
-  /** Slices that were there before their match closed: an import deletes only what it wrote itself. */
+  /** Slices that were there before their match closed. `tidy` leaves them: an import deletes only what it wrote. */
   readonly #reusedSlices = new Set<string>();
 
   constructor(dataDir: string, store: Store, log: Log) {
@@ -38,7 +38,7 @@ export class EvidenceFolder {
       }
       path = this.#pathOf(`${stem}-${n}`);
     }
-    // A slice of this name may have been used as it lay there, and deleted since.
+    // An earlier slice of this name may have been reused and then deleted. The new one is not a reused one.
     this.#reusedSlices.delete(path);
     this.#makeFolder();
     writeFileAtomic(path, bytes, process.platform, this.#log);
@@ -52,7 +52,10 @@ export class EvidenceFolder {
     return path;
   }
 
-  /** A player may delete it to make room. Without the database beside it, the whole data directory is away. */
+  /**
+   * Makes the folder anew, which the player may have deleted to make room. But when the database is gone too, the whole
+   * data directory has been moved away, and nothing is made.
+   */
   #makeFolder(): void {
     const folder = join(this.#dataDir, EVIDENCE_DIR);
     if (!existsSync(folder) && existsSync(this.#store.databasePath)) mkdirSync(folder, { mode: 0o700 });
@@ -62,7 +65,7 @@ export class EvidenceFolder {
     return join(this.#dataDir, EVIDENCE_DIR, `${stem}.pcapng`);
   }
 
-  /** Removes what the store's answer to a match made superfluous; `previous` is the slice it named before. */
+  /** Removes the slice that the store's answer made superfluous: this one, or the match's `previous` one. */
   tidy({ evidence }: SessionMatch, { status }: IngestResult, previous: string | null): void {
     const { path } = evidence;
     const reused = path !== null && this.#reusedSlices.delete(path);
@@ -85,7 +88,7 @@ function holdsExactly(path: string, bytes: Uint8Array): boolean {
   try {
     return statSync(path).size === bytes.length && readSlice(path).equals(bytes);
   } catch {
-    // What cannot be read is not known to be the same.
+    // A file that cannot be read is not known to be the same.
     return false;
   }
 }

@@ -14,17 +14,17 @@ import { zeroCounters } from './status.ts';
 
 const DUMPCAP_LOG_FILE = 'dumpcap.log';
 const LOGGED_TAIL = 300;
-/** How often to look where the default route leads once an adapter has come or gone: it may follow some seconds later. */
+/** How often to look for the default route after an adapter has come or gone: it may follow some seconds later. */
 const LOOKS_AFTER_CHANGE = 3;
 const NOT_CAPTURING = { interfaceId: null, interfaceName: null, startedAt: null };
 
 /** The one live capture, from the wish to start it until its last match is stored. */
 interface LiveCapture {
-  /** Raised once it is to stop. */
+  /** Aborted once the capture is to stop. */
   stop: AbortController;
   /** Settled when the start has ended, however it ended. */
   started: Promise<void>;
-  /** Null, as the two below, until the start has come so far. */
+  /** This and the two below are null until the start has come so far. */
   run: PipelineRun | null;
   supervisor: CaptureSupervisor | null;
   loop: Promise<void> | null;
@@ -92,7 +92,7 @@ export class LiveControl {
     status.forgetNotice();
     const run = new PipelineRun(this.#context, 'live', `live:${interfaceId}`, cosmo.sink ?? null);
     const { record } = run;
-    // A match can still be stored when the capture has ended, which its run counts.
+    // Counted by the run, as a match can still be stored after the capture has ended.
     status.counters = () => ({ ...record.counters(), restarts: supervisor.status().restarts });
     live.supervisor = supervisor;
     live.run = run;
@@ -153,8 +153,8 @@ export class LiveControl {
   }
 
   /**
-   * When the default route moves to another adapter, as with a cable, a dock or a VPN, the capture follows once the game is
-   * heard there, or its own adapter is gone: a VPN may leave the game out, or be switched off again. Never fails.
+   * The default route can move to another adapter, as with a cable, a dock or a VPN. The capture follows if the game is
+   * heard there, or if its own adapter is gone. Otherwise it stays: the game may not use the VPN. Never fails.
    */
   async #followGame(supervisor: CaptureSupervisor, signal: AbortSignal, connected: string): Promise<void> {
     const { log, status } = this.#context;
@@ -181,14 +181,17 @@ export class LiveControl {
         supervisor.moveTo(route.name);
         status.set(status.state, { interfaceId: route.name, interfaceName: shownName(route) });
       } catch (error) {
-        // Nothing can be heard there: the next change of the network may bring another adapter.
+        // This adapter cannot be listened to. The next change of the network may bring another one.
         route = null;
         log('info', 'capture.no-other-adapter', { error: errorMessage(error) });
       }
     }
   }
 
-  /** A new child can fail as the one before it did. Its first bytes, which it writes at once, tell that it captures. */
+  /**
+   * A restarted child may fail like the one before. Only its first bytes, which it writes at once, show that it
+   * captures.
+   */
   #noteCapturing(supervisor: CaptureSupervisor): void {
     const { status } = this.#context;
     const isRunning = supervisor.status().state !== 'restarting';
@@ -196,7 +199,7 @@ export class LiveControl {
       status.set('capturing', { lastError: status.ingestNotice });
   }
 
-  /** The status then no longer follows what the capture program does. */
+  /** While the capture is stopping, the status no longer follows the capture program. */
   get #isStopping(): boolean {
     return this.#live?.stop.signal.aborted ?? true;
   }
@@ -217,8 +220,8 @@ export class LiveControl {
   }
 
   /**
-   * Stores what the live capture holds, at once and in place: Windows ends the application as soon as its window has
-   * answered the end of the user's session.
+   * Stores what the live capture holds before it returns: at the end of the user's session, Windows ends the
+   * application as soon as its window has agreed.
    */
   flushSync(): void {
     const live = this.#live;

@@ -35,7 +35,7 @@ export function recordObservation(
 
 class ObservationWrite implements WaitingWrite {
   isSettled = false;
-  /** The lobby shows such things again: nobody is asked to make room for them. */
+  /** The lobby shows the same things again, so nobody is asked to make room for them. */
   readonly isOnlyHere = false;
   reason: CodedMessage | null = null;
   readonly #run: RunRecord;
@@ -59,13 +59,13 @@ class ObservationWrite implements WaitingWrite {
       failed: (error, cause) => {
         if (this.reason === null) this.#log('error', 'lobby.record-failed', { ...fields, error });
         this.reason = troubleInShort(cause);
-        // What the store refuses for what it says, it always will.
+        // When the store refuses the content itself, another try would not help.
         this.isSettled = knownTrouble(cause) === null;
       },
     });
   }
 
-  /** The log has heard of it when it was first refused. */
+  /** The log was told when the store first refused. */
   giveUp(): void {}
 }
 
@@ -98,7 +98,7 @@ function findOf(store: Store, source: string, seen: LobbyObservation): Find {
     };
   }
   const entries = (seen.historyEntries ?? []).map(({ capturedAt, matchId: named, raw }) => ({
-    uid: null, // The lobby does not tell whose they are.
+    uid: null, // The lobby does not tell whose entries these are.
     capturedAt,
     matchId: named,
     raw,

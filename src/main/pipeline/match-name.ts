@@ -1,10 +1,10 @@
-// Names a match that a capture file brought as the player remembers it: by its time and opponent. The log, which may be
-// passed on, never hears the latter.
+// Names an imported match as the player remembers it: by its time and opponent. The log never gets the opponent's name,
+// as it may be passed on.
 import type { SessionMatch } from '@orvane/engine';
 import { type CodedMessage, coded, shortened } from '@orvane/shared';
 import { readable } from '../catalog/player-text.ts';
 
-/** A form that every language reads. */
+/** A form of date and time that is read in every language. */
 const WHEN = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
 
 export function matchName({ decoded, timing }: SessionMatch): CodedMessage {

@@ -53,7 +53,7 @@ export class Pipeline {
   }: PipelineOptions) {
     const dataDir = resolve(options.dataDir);
     const logsDir = join(dataDir, LOGS_DIR);
-    // With everything around them: who uses the pipeline without the application may have made no data directory.
+    // Also makes the folders above: without the application, the data directory may not exist yet.
     for (const folder of [join(dataDir, EVIDENCE_DIR), logsDir])
       mkdirSync(folder, { recursive: true, mode: 0o700 });
     this.logger = options.logger ?? new JsonLinesLogger({ dir: logsDir });
@@ -106,7 +106,7 @@ export class Pipeline {
     return this.#context.listeners.on(event, listener);
   }
 
-  /** Has something done with changed matches before anybody who listens hears of them. */
+  /** Sets the work that must be done with changed matches before any listener hears of them. */
   beforeTelling(preparation: Preparation): void {
     this.#context.changes.beforeTelling(preparation);
   }
@@ -143,8 +143,8 @@ export class Pipeline {
   }
 
   /**
-   * Ends the live capture, and stores what only the memory has for as long as it grows less; answers how much of it is
-   * left, and why.
+   * Ends the live capture and stores what is only in memory, trying again as long as that gets less. Returns how many
+   * matches are left, and why.
    */
   async storeLast(): Promise<Unsaved | null> {
     await this.#live.stop();
@@ -161,7 +161,7 @@ export class Pipeline {
     return first ? { what: 'matches', count: left.length, reason: first.reason! } : null;
   }
 
-  /** Lets the imports end early, with what they have read. Nobody waits for them any more when the application quits. */
+  /** Ends the imports early, keeping what they have stored: when the application quits, nobody waits for them. */
   endImports(): void {
     this.#importsEnd.abort();
   }
@@ -174,7 +174,7 @@ export class Pipeline {
 
   async #close(): Promise<void> {
     await this.#live.stop();
-    // Its turn comes when all imports have ended.
+    // Settles once all imports have ended.
     await this.#importInTurn(() => undefined);
     const { changes, unsaved } = this.#context;
     await changes.stop();

@@ -8,8 +8,8 @@ import { StoreWrites } from './store-writes.ts';
 export const RUN_WARNINGS_CAP = 100;
 
 /**
- * What has become of a closed match: "known" before, "waiting" in memory for the disk, "not-stored" but read from its
- * slice by the next start, or lost.
+ * What has become of a closed match. "known": it was stored before. "waiting": it is in memory until the disk has room.
+ * "not-stored": the next start reads it from its slice.
  */
 type Fate = 'imported' | 'known' | 'unidentified' | 'waiting' | 'not-stored' | 'lost';
 
@@ -28,7 +28,7 @@ export class RunRecord {
   packets = 0;
   frames = 0;
   matchesOpen = 0;
-  /** Ends that no match took. */
+  /** Battle ends that belong to no match. */
   orphans = 0;
   /** Warnings about single frames and streams. */
   details = 0;
@@ -61,11 +61,11 @@ export class RunRecord {
   /** Keeps a warning for the import's answer. */
   warn(about: 'match' | 'packets', message: CodedMessage): void {
     const warnings = this.#warnings[about];
-    // One more than is told: it shows that there were more.
+    // One more than is shown, which tells that there were more.
     if (warnings.length <= RUN_WARNINGS_CAP) warnings.push(message);
   }
 
-  /** What became of matches comes first. Too many end in a word that the log has the rest. */
+  /** Warnings about matches come first. When there are too many, the last one says that the log has the rest. */
   warnings(): CodedMessage[] {
     const all = [...this.#warnings.match, ...this.#warnings.packets];
     if (all.length <= RUN_WARNINGS_CAP) return all;

@@ -30,7 +30,7 @@ const DROPPED_PARTIAL_BLOCK =
 export class PipelineRun {
   readonly record: RunRecord;
   readonly chain: FeederChain;
-  /** Why the capture could not be decoded on; null while it can. */
+  /** Why the rest of the capture cannot be decoded; null while it can. */
   fatal: string | null = null;
 
   readonly #context: PipelineContext;
@@ -52,8 +52,8 @@ export class PipelineRun {
     this.#cosmoSink = cosmoSink;
     this.#floods = kind === 'live' ? new ServerFloods() : null;
     this.#clocks = new CaptureClocks(context);
-    // Nobody asks a run for the order of its flows, and in the days of a live capture the list of them would only grow. An
-    // import reads each piece of its file into the same memory.
+    // A live capture keeps no list of its connections: nobody asks for it, and it would grow for days. An import reads
+    // each piece of its file into the same memory, which `reusedChunks` allows for.
     this.chain = new FeederChain(
       kind === 'live' ? { tcp: { recordFlowOrder: false } } : { reusedChunks: true },
     );
@@ -77,7 +77,7 @@ export class PipelineRun {
     });
   }
 
-  /** A protocol generation without the packets of the boss fights costs the attempts, never the ranked matches. */
+  /** Null when the protocol lacks the packets of boss fights: ranked matches are still recorded. */
   #newTracker(): PveTracker | null {
     const { off, attemptSeconds = null, maxFrames: maxAttemptFrames = null } = this.#context.cosmo;
     if (off) return null;
@@ -98,7 +98,10 @@ export class PipelineRun {
     }
   }
 
-  /** A slice that cannot be written has its match's closing to wait for. An import can be repeated from its file. */
+  /**
+   * Keeps a live match's slice that could not be written until the match closes. An import can be repeated from its
+   * file.
+   */
   #writeEvidence(slice: EvidenceSliceWrite): string {
     try {
       return this.#context.evidence.write(slice);
@@ -126,7 +129,7 @@ export class PipelineRun {
     try {
       events = this.chain.feed(chunk);
     } catch (error) {
-      // The packets before the damage count; what comes after it cannot be read.
+      // The packets before the damage still count. The rest cannot be read.
       events = error instanceof ChainFeedError ? error.events : [];
       this.fatal = errorMessage(error);
       const { bytes } = this.record;
@@ -137,12 +140,15 @@ export class PipelineRun {
     this.#collectPacketWarnings();
   }
 
-  /** A child that died in the middle of a block would have its successor's first bytes read as the block's rest. */
+  /**
+   * A child may have died in the middle of a block. Its successor's first bytes must not be read as the rest of that
+   * block.
+   */
   #dropPartialBlock(): void {
     if (this.chain.pcapng.pendingBytes === 0) return;
     this.#collectPacketWarnings();
     const droppedBytes = this.chain.pcapng.end();
-    // The reader's own word for it speaks of a file.
+    // Taken and dropped: the reader's own warning speaks of a file.
     this.chain.pcapng.takeWarnings();
     this.#countPacketWarning(DROPPED_PARTIAL_BLOCK);
     this.#log('warn', 'capture.stream-reset', { generation: this.#generation, droppedBytes });
@@ -190,14 +196,14 @@ export class PipelineRun {
     for (const event of events) {
       onSessionEvent(this.#context, this.record, event);
       if (!('match' in event)) continue;
-      // A match that only waits for its last lobby traffic is not played any more.
+      // A "closed" match only waits for its last lobby traffic: it is not being played any more.
       const open = this.#session.openMatches().filter(({ state }) => state !== 'closed');
       this.record.matchesOpen = open.length;
       this.#context.status.refresh();
     }
   }
 
-  /** To be called from time to time while no packet comes. */
+  /** Lets time pass for the matches. To be called now and then while no packet comes. */
   advanceClocks(): void {
     if (this.fatal !== null || this.#isFinished) return;
     const silent = this.#clocks.silent();

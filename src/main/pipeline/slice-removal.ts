@@ -5,12 +5,12 @@ import { errorCode } from '@orvane/base';
 import { evidenceNamed, matchOfSliceName, resolveEvidencePath, type Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 
-/** What is "outside" is named as no slice is, and so none that Orvane may delete. */
+/** "outside": the file is not named like a slice, so Orvane may not delete it. */
 type EvidenceRemoval = { outcome: 'removed' | 'missing' | 'outside' } | { outcome: 'failed'; code: string };
 
 /**
- * Deletes a slice, or what was written of one (".tmp"), and never another file: the evidence folder may be a link to the
- * player's own captures.
+ * Deletes a slice, or one that was not written to its end (".tmp"), and never another file: the evidence folder may be
+ * a link to the player's own captures.
  */
 export function removeEvidenceFile(dataDir: string, stored: string): EvidenceRemoval {
   const path = resolveEvidencePath(dataDir, stored);
@@ -24,7 +24,7 @@ export function removeEvidenceFile(dataDir: string, stored: string): EvidenceRem
   }
 }
 
-/** Whether the store names a slice. One of which nothing is known counts as named, and so stays. */
+/** Whether the store names a slice. When the store cannot tell, the slice counts as named, and stays. */
 export function mayBeNamed(store: Store, path: string): boolean {
   try {
     return evidenceNamed(store, path);
@@ -33,7 +33,7 @@ export function mayBeNamed(store: Store, path: string): boolean {
   }
 }
 
-/** Removes a slice; whether it was there and is gone now. */
+/** Removes a slice. True when it was there and is gone now. */
 export function removeSlice(store: Store, path: string, log: Log): boolean {
   const file = basename(path);
   const removal = removeEvidenceFile(store.dataDir, path);
@@ -45,7 +45,7 @@ export function removeSlice(store: Store, path: string, log: Log): boolean {
   return removal.outcome === 'removed';
 }
 
-/** Removes a slice unless the store names it; whether it was there and is gone now. */
+/** Removes a slice unless the store names it. True when it was there and is gone now. */
 export function removeUnnamed(store: Store, path: string, log: Log): boolean {
   return !mayBeNamed(store, path) && removeSlice(store, path, log);
 }

@@ -11,7 +11,7 @@ import type { PipelineListeners } from './types.ts';
 
 const STATUS_THROTTLE_MS = 500;
 
-/** The status without what runs on by itself. */
+/** The part of the status that is set. The rest changes by itself. */
 type SetStatus = Omit<CaptureStatus, 'heardAt' | 'counters'>;
 
 export function zeroCounters(): CaptureCounters {
@@ -34,7 +34,7 @@ export class StatusBoard {
   counters: () => CaptureCounters = zeroCounters;
   /** When the live run last had a packet. */
   heardAtMs: number | null = null;
-  /** Matches of any run that only the memory has. */
+  /** How many matches, of any run, are only in memory. */
   matchesWaiting: () => number = () => 0;
   readonly #log: Log;
   readonly #listeners: PipelineListeners;
@@ -59,7 +59,7 @@ export class StatusBoard {
     return this.#shown.state;
   }
 
-  /** The last match of the live run that could not be stored, until a later one is. */
+  /** The trouble with the last match that could not be stored, until a later match is stored. */
   get ingestNotice(): CodedMessage | null {
     return this.#ingestNotice;
   }
@@ -72,7 +72,7 @@ export class StatusBoard {
     };
   }
 
-  /** A field that is absent stays as it is. */
+  /** Fields that are left out stay as they are. */
   set(state: CaptureState, changes: Partial<Omit<SetStatus, 'state'>> = {}): void {
     const from = this.#shown.state;
     this.#shown = { ...this.#shown, ...changes, state };
@@ -83,12 +83,12 @@ export class StatusBoard {
     this.publish();
   }
 
-  /** Tells the listeners the status, unless they heard it a moment ago: then this one is left out. */
+  /** Tells the listeners the status, unless they heard one a moment ago. */
   refresh(): void {
     if (this.#monotonicNow() - this.#publishedAt >= STATUS_THROTTLE_MS) this.publish();
   }
 
-  /** Shows that a match could not be stored, or no longer does. Trouble with the capture itself stays in front. */
+  /** Shows that a match could not be stored, or that a later one was. An error of the capture itself stays. */
   noticeIngest(notice: CodedMessage | null): void {
     const { state, lastError } = this.#shown;
     const hasRoom = lastError === null || sameNotice(lastError, this.#ingestNotice);
@@ -96,7 +96,7 @@ export class StatusBoard {
     if (hasRoom && !sameNotice(notice, lastError)) this.set(state, { lastError: notice });
   }
 
-  /** A new live run has nothing to tell yet, unless matches of an earlier one still wait. */
+  /** A new live run starts without a notice, unless matches of an earlier run still wait. */
   forgetNotice(): void {
     if (this.matchesWaiting() === 0) this.#ingestNotice = null;
   }
@@ -107,7 +107,7 @@ export class StatusBoard {
   }
 }
 
-/** Each try to store a match words the same trouble anew. */
+/** Compares by what is said: each try to store a match makes a new message of the same trouble. */
 function sameNotice(a: CodedMessage | null, b: CodedMessage | null): boolean {
   return a === null || b === null ? a === b : sameCoded(a, b);
 }

@@ -8,7 +8,7 @@ import type { Listeners } from '../contracts/listeners.ts';
 import type { JsonLinesLogger } from '../log/json-lines.ts';
 
 export interface PipelineOptions {
-  /** The store's own: slices and logs lie in it as well. */
+  /** The store's data directory, which slices and logs lie in as well. */
   dataDir: string;
   schemas: SchemaSet;
   lookups: MatchLookups;
@@ -60,9 +60,9 @@ interface MatchClosedEvent {
   key: string;
   match: SessionMatch;
   closeReason: CloseReason;
-  /** Null for a match without an id, and for one that could not be stored. */
+  /** Null for a match without an id, and for a match that could not be stored. */
   ingest: IngestResult | null;
-  /** Why it could not be stored. */
+  /** Why the match could not be stored. */
   error: string | null;
 }
 
@@ -70,7 +70,7 @@ export interface PipelineEvents {
   status: CaptureStatus;
   'matches-changed': MatchesChange;
   drift: DriftStatus;
-  /** For the import command. Of a live match that the store refuses, it is told anew at every try. */
+  /** For the import command. A live match that the store refuses is reported again at every try. */
   'match-closed': MatchClosedEvent;
 }
 

@@ -9,15 +9,15 @@ const RETRY_MS = 10_000;
 const MOST = 300;
 
 export interface WaitingWrite {
-  /** Nothing is left to try. */
+  /** Whether there is nothing left to try. */
   readonly isSettled: boolean;
-  /** It is a match of which the disk has nothing: it ends with this process. */
+  /** Whether this is a match of which the disk has nothing: it would be lost with this process. */
   readonly isOnlyHere: boolean;
   /** Why it waits. */
   readonly reason: CodedMessage | null;
-  /** Does what is missing, as far as the disk allows. */
+  /** Tries again to store what is missing. */
   retry(): void;
-  /** Saves what takes no more than a moment, and tells what becomes of the rest. */
+  /** Called when no more tries follow: saves what can be saved at once, and reports the rest. */
   giveUp(): void;
 }
 
@@ -37,7 +37,7 @@ export class UnsavedMatches {
     this.#waiting.add(write);
     if (this.#waiting.size > MOST) {
       const [oldest] = this.#waiting;
-      // Each match brings several sightings of the lobby, and they are worth less.
+      // The lobby's sightings go first: each match brings several, and they are worth less than a match.
       const leastLoss = this.#waiting.values().find(({ isOnlyHere }) => !isOnlyHere);
       this.#giveUp(leastLoss ?? oldest!);
     }
@@ -48,7 +48,7 @@ export class UnsavedMatches {
     return [...this.#waiting].filter(({ isOnlyHere }) => isOnlyHere);
   }
 
-  /** Tries each once; others have their turn in between, as a slow disk may take long. */
+  /** Tries each write once. Other work has its turn in between, as a slow disk may take long. */
   async retry(): Promise<void> {
     for (const write of [...this.#waiting]) {
       this.#retry(write);
@@ -56,13 +56,13 @@ export class UnsavedMatches {
     }
   }
 
-  /** Tries each once, before anything else happens. */
+  /** Tries each write once, without a pause. */
   retrySync(): void {
     for (const write of [...this.#waiting]) this.#retry(write);
   }
 
   #retry(write: WaitingWrite): void {
-    // Another round may have had it meanwhile.
+    // Another call may have stored it in the meantime.
     if (!this.#waiting.has(write)) return;
     write.retry();
     if (!write.isSettled) return;

@@ -39,7 +39,7 @@ interface BuildCounts extends BuildDenominators {
   unknownPotentials: number;
 }
 
-/** For a source whose builds all fit into memory. */
+/** For sample data, whose builds all fit into memory. */
 export function buildBuildsReport(
   queries: BuildQueries,
   view: CatalogView,
@@ -96,7 +96,7 @@ export function reportOf(
   };
 }
 
-/** Those with a card first, then the most players; ties are decided as among cards, by the id as text. */
+/** Champions with a card come first, then those with more players. Ties go by the id as text, as among cards. */
 function championRows(champions: readonly ChampionBuilds[], view: CatalogView): BuildsReport['champions'] {
   return champions
     .flatMap(({ card, skipped, templateId, name, stats }) => {

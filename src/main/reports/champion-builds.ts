@@ -39,7 +39,7 @@ export interface ChampionBuilds extends ChampionFold {
   stats: BuildCard['stats'];
 }
 
-/** Takes builds of all Champions, the newest first. Each player counts with the first one of a Champion. */
+/** Takes builds of all Champions, the newest first. A player counts once for each Champion, with the newest build. */
 export class ChampionTallies {
   readonly #catalog: SetContext;
   readonly #champions = new Map<number, Tally>();
@@ -62,7 +62,7 @@ export class ChampionTallies {
     if (build.player === null) tally.unknownPlayers++;
     const band = bandOf(build.rating);
     tally.builds.add(build, band);
-    // The field's sheets count only while the top band has too few.
+    // Sheets of the field are read only while the top band has too few of its own.
     const { sheets } = tally;
     if (band === 'top' || sheets.top.read < PERCENTILE_MIN_N) addSheet(sheets[band], figures());
   }

@@ -12,12 +12,15 @@ export interface BuildReading {
   champions: ChampionBuilds[];
 }
 
-/** All that is read is one state of the store: a match that changes meanwhile would be counted without its builds. */
+/**
+ * Reads everything from one state of the store. Otherwise a match that is stored meanwhile could be counted without its
+ * builds.
+ */
 export function readBuilds(driver: SqliteDriver, catalog: SetContext): BuildReading {
   return driver.snapshot(() => {
     const champions = new ChampionTallies(catalog);
     const reach = newestBuilds(driver, (build) => {
-      // Matches in conflict are not among the counted ones.
+      // `false`: matches in conflict are not among the counted ones.
       champions.add(build, () => rankedFiguresOf(build.sheet(), build.mode, false));
     });
     return {

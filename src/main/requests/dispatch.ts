@@ -66,8 +66,8 @@ function errorDetail(error: unknown): string {
 }
 
 /**
- * Never in the failure's own words, which may name an attempt. But a full disk is called one: the player reads this
- * beside the button that erases all attempts, and shall not take them for broken.
+ * The failure's own words are not used, as they may name an attempt. But a full disk is named: the player reads this
+ * beside the button that erases all attempts, and must not think that they are broken.
  */
 function refuseCosmo(channel: Channel, error: unknown, log: Log): CodedMessage {
   if (error instanceof IpcValidationError) {

@@ -21,13 +21,13 @@ interface HandlerContext {
   cosmo: CosmoSource;
   runtime: RuntimeFacts;
   smoke: boolean;
-  /** The page may ask before whoever opened the window has it. */
+  /** A promise, as the page may ask before the window is known here. */
   window: Promise<AppWindow>;
   updater: UpdaterController;
   packs: CatalogPackController;
   upload: UploadController;
   saveSettings: SaveSettings;
-  /** The page shows its first list. */
+  /** Called when the page shows its first list. */
   onReady(): void;
 }
 
@@ -110,7 +110,7 @@ async function importCapture({ source, cosmo, window }: HandlerContext): Promise
     const tally = attempts.end();
     return tally === null ? result : { ...result, cosmo: tally };
   } finally {
-    // Where the import failed, it has not ended yet.
+    // After an import that failed, the attempts' import is still open.
     attempts.end();
   }
 }

@@ -73,7 +73,7 @@ const REGION: Question = {
     },
   ],
   buttons: PLAY_REGIONS.map((region) => REGION_LABELS[region]),
-  // No region is more likely than another.
+  // No button is suggested: no region is more likely than another.
   default: CLOSED,
   cancel: CLOSED,
 };
@@ -97,7 +97,7 @@ const AGE: Question = {
 interface FirstStart {
   store: Pick<Store, 'getSetting' | 'setSetting'>;
   window: Pick<AppWindow, 'ask' | 'page'>;
-  /** What this run could do with an answer: a yes must not wait for a service that nobody knows yet. */
+  /** Whether this run could act on a yes. Nobody is asked to agree to a service that does not exist yet. */
   isOffered: Readonly<Record<Topic, boolean>>;
   /** Saves without asking anything more. */
   save(patch: SettingsPatch): Promise<Settings>;
@@ -113,7 +113,7 @@ export async function askFirstStart(context: FirstStart): Promise<void> {
   if (await isThere(window)) store.setSetting(ASKED_SETTING, [...asked, ...due].join(' '));
 }
 
-/** A window that goes away dismisses its question before anyone hears of its end: that is no answer. */
+/** A window that closes dismisses its open question. That is no answer, so the window must still be there. */
 async function isThere({ page }: Pick<AppWindow, 'page'>): Promise<boolean> {
   try {
     await page.evaluate('true');
@@ -123,7 +123,7 @@ async function isThere({ page }: Pick<AppWindow, 'page'>): Promise<boolean> {
   }
 }
 
-/** Each answers false when the player closed its first question: they are asked nothing more then. */
+/** Asks about one topic. False when the player closed its first question: then no further topic is asked about. */
 const ASK: Readonly<Record<Topic, (context: FirstStart) => Promise<boolean>>> = {
   async network({ window, save }) {
     const answer = await window.ask(NETWORK);

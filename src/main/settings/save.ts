@@ -42,7 +42,7 @@ export async function saveUnasked(
   const before = source.getSettings().shareMatches;
   const settings = await source.setSettings(patch);
   const { shareMatches } = settings;
-  // The page asks for the upload's status next, and shows what turning sharing off left in the log.
+  // Awaited, because the page then asks for the upload's status and the share log, which this changes.
   if (shareMatches !== before) await upload.sharingChanged(shareMatches);
   return settings;
 }

@@ -31,9 +31,9 @@ export const SETTINGS_KEYS = {
   uiDrafts: 'desktop.ui_drafts',
 } as const satisfies Record<keyof SettingsPatch, string>;
 
-/** Which words of the consent question a yes to sharing was given under. */
+/** The version of the consent question to which the player said yes. */
 const SHARE_WORDS = 'desktop.share_words';
-/** Raised whenever the words of the question say something new: a yes counts only for the words it was given to. */
+/** Raise this when the question's words say something new: a yes counts only for the words it was given to. */
 const SHARE_WORDS_VERSION = '2';
 
 const DEFAULT_RETENTION: RetentionPolicy = { mode: 'keep-all', days: 90, count: 500 };
@@ -124,7 +124,7 @@ export class StoredSettings {
     };
   }
 
-  /** A yes to other words than today's is none. */
+  /** A yes to an older version of the question does not count. */
   #isSharingChosen(): boolean {
     return this.#flag('shareMatches') && this.#store.getSetting(SHARE_WORDS) === SHARE_WORDS_VERSION;
   }

@@ -18,7 +18,7 @@ interface CommittedEvidence {
   path: string | null;
 }
 
-/** What another program that has the file open makes Windows answer. */
+/** The errors that Windows gives while another program has the file open. */
 const BUSY_CODES = ['EBUSY', 'EPERM', 'EACCES'];
 const RETRY_MS = 200;
 
@@ -52,7 +52,8 @@ export async function committedEvidence(
   const bytes = await read(path, io);
   if (typeof bytes === 'string') return without(bytes);
   const slice = sliceDigest(bytes);
-  // A slice may be known by its path alone. One that could not be read when it was listed has a size and no digest.
+  // Some slices have no recorded size. Others have a size but no checksum, as they could not be read when they were
+  // listed.
   if (recorded.bytes !== null) {
     const isSame = recorded.sha256 === null || recorded.sha256 === slice.sha256;
     if (recorded.bytes !== slice.bytes || !isSame) return without('changed');

@@ -11,10 +11,10 @@ import {
 import type { Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 
-/** As much as a contribution can carry. */
+/** The longest text that a contribution can carry here. */
 const CLIENT_BUILD_LENGTH = 64;
 
-/** What exports need of the store, and all that there is of sample data. Uploads need a whole `Store`. */
+/** What exports need of the store. Sample data offers no more than this; uploads need a whole `Store`. */
 type ShareStore = ContributionSource &
   Pick<
     Store,
@@ -49,7 +49,7 @@ interface ShareContextOptions<Source extends ShareStore>
   serverClock?: boolean;
 }
 
-/** One for the life of the store: it keeps what it found out about the matches. */
+/** Made once for each open store: the chooser remembers what it found out about the matches. */
 export function shareContext<Source extends ShareStore>(
   options: ShareContextOptions<Source>,
 ): ShareContext<Source> {
@@ -65,8 +65,8 @@ export function clientBuildOf(schemaVersion: string): string {
 export function installKeypair({ dataDir, driver }: Store): ShareKey {
   const load = once(() => loadShareKeypair(dataDir));
   const keypair = () => {
-    // The key went with a data directory that was moved away: another one must not be made in its place. One that is
-    // known signs nothing either, for nothing could remember that it left.
+    // A data directory that was moved away has taken the key with it, and no other key must be made in its place. A key
+    // that is loaded already signs nothing either, because nothing could record what left.
     driver.refuseWhenGone();
     return load();
   };
@@ -77,7 +77,7 @@ export function memoryKeypair(): ShareKey {
   return { keypair: once(generateShareKeypair), keyFile: null };
 }
 
-/** A failure is not kept. */
+/** Makes the key once. After a failure, the next call tries again. */
 function once(make: () => ShareKeypair): () => ShareKeypair {
   let made: ShareKeypair | null = null;
   return () => {

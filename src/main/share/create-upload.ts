@@ -8,7 +8,7 @@ import { localServer } from '../shell/served-address.ts';
 import type { ShareContext } from './context.ts';
 import { Uploader } from './uploader.ts';
 
-/** Names that lead nowhere: a build that has one for its intake service has none. */
+/** Host names that lead nowhere. A build with such an address has no intake service. */
 const RESERVED_HOST = /\.(?:example|invalid|test)$/;
 
 export interface UploadHost {

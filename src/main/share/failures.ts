@@ -23,7 +23,7 @@ function wordShareError({ code, params, skips }: ShareError): CodedMessage | nul
   return coded(`export.${code}.skipped`, { skipped: listOf(skips) });
 }
 
-/** One message for each length: a list reads otherwise in each of the player's languages. */
+/** A list has a message for each length, because each language joins the items in its own way. */
 const LISTS = ['two', 'three', 'four', 'five'] as const;
 
 function listOf(skips: readonly LeftOut[]): CodedMessage {

@@ -12,13 +12,13 @@ export type IntakeAnswer =
 export type IntakeAction =
   /** The intake has the bundle. */
   | { kind: 'record'; asked: number }
-  /** It waits for the bundle. */
+  /** The intake waits for the bundle. */
   | { kind: 'bundle' }
-  /** It knows nothing of the bundle any more. */
+  /** The intake knows nothing of the bundle any more. */
   | { kind: 'repost' }
-  /** It will never take this manifest, or this bundle. */
+  /** The intake will never take this manifest, or this bundle. */
   | { kind: 'refuse'; error: string; findings: string[] }
-  /** It did not get the bytes that were announced. */
+  /** The intake did not get the bytes that were announced. */
   | { kind: 'requeue'; error: string }
   | { kind: 'wait'; ms: number }
   | { kind: 'pause' | 'retry'; message: CodedMessage };

@@ -62,7 +62,7 @@ export class IntakeClient {
 
   async #takeTurn(signal: AbortSignal): Promise<void> {
     const now = this.#options.now().getTime();
-    // One in the future was sent before the clock was put back.
+    // A time in the future is from before the clock was put back.
     this.#posts = this.#posts.filter((post) => post <= now && post > now - WINDOW_MS);
     const third = this.#posts.at(-POSTS_PER_WINDOW);
     if (third !== undefined) {
@@ -104,7 +104,7 @@ async function readAnswer(response: Response, sha256: string): Promise<IntakeAns
   const { status, headers } = response;
   const body = await wholeBody(response, MAX_ANSWER_BYTES);
   if (body === null) return { kind: 'failed', message: stopMessage('too-large') };
-  // Anything but a record counts as an empty one.
+  // Anything but a JSON object counts as an empty one.
   const { bundleSha256, stage, challenge, error, findings } =
     parseRecord(new TextDecoder().decode(body)) ?? {};
   if (status === 200 || status === 201) {

@@ -20,7 +20,7 @@ export function createSharing(context: ShareContext): Sharing {
   const inTurn = oneAfterAnother();
   return {
     sharePreview: () => sharePreview(context),
-    // Two may be asked for under one name.
+    // One after another, as two exports may have the same file name.
     shareExport: (path, request) => inTurn(() => shareExport(context, path, request, ending.signal)),
     shareLog: () => shareLog(context),
     close() {
@@ -30,7 +30,7 @@ export function createSharing(context: ShareContext): Sharing {
   };
 }
 
-/** What left this computer, newest first. The total is of what is told. */
+/** What left this computer, newest first. `total` counts only the entries of this answer. */
 function shareLog({ store }: ShareContext): ShareLog {
   const entries = store.listShares({ limit: LOG_LIMIT }).map(
     ({ id, note, bundleSha256: sha256, publicKey, ...row }): ShareLogEntry => ({

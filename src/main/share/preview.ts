@@ -14,7 +14,8 @@ export async function sharePreview(context: ShareContext): Promise<SharePreview>
   const { store, chooser, now, serverClock, appVersion, clientBuild, keyFile } = context;
   const publicKey = publicKeyOf(context);
   const { shareable, skipped, isPreliminary } = await chooser.glance({ now: now(), serverClock });
-  // Those that left in a file, but whose digests the store did not take then: nothing tells whether they have changed.
+  // Matches that left in a file, but whose digests the store could not keep: nothing tells whether they have changed
+  // since.
   const logged = store.loggedShareMatchIds();
   const unrecorded = shareable.filter(({ exported, matchId }) => exported === 'never' && logged.has(matchId));
   return {

@@ -9,7 +9,10 @@ import { parseRecord } from './staged-files.ts';
 import { scrubbedError } from './upload-texts.ts';
 
 interface Refusal {
-  /** Another version may make the same matches anew, and offers them again. */
+  /**
+   * The version whose upload was refused. Another version may write the same matches differently, and offers them
+   * again.
+   */
   appVersion: string;
   /** The refused matches, each as it was then: a match that changes is offered again. */
   digests: Record<string, string>;
@@ -44,7 +47,7 @@ export class Refusals {
     const added: Refusal = { appVersion: this.#appVersion, ...refusal };
     try {
       const entries = this.#known();
-      // A bundle that could not be removed after its refusal is sent, and refused, again.
+      // Listed once: a bundle that could not be removed after its refusal is sent again, and refused again.
       if (!entries.some((entry) => subjectOf(entry) === subjectOf(added))) entries.push(added);
       makeFolder(dirname(this.#path));
       const text = `${JSON.stringify({ refusalVersion: VERSION, entries }, null, 2)}\n`;

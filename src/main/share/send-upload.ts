@@ -25,9 +25,9 @@ const STAGED_EXPIRY_MS = 7 * 24 * 60 * 60 * 1000;
 const POSTS_PER_PUSH = 2;
 
 /**
- * Gives how many matches were uploaded. None means that the bundle is gone, and that its matches can come again in
- * another one, but for those that were refused. Fails with an `UploadStop` when no other upload should be tried now,
- * and otherwise only when the run was ended.
+ * Sends one staged upload, and returns how many matches were uploaded. With 0 the bundle is gone, and its matches can
+ * come again in another one, except those that were refused. Fails with an `UploadStop` when no other upload should be
+ * tried now, and otherwise only when the run was ended.
  */
 export async function pushUpload(
   context: PushContext,
@@ -49,7 +49,7 @@ export async function pushUpload(
   for (let posts = 1; posts <= POSTS_PER_PUSH; posts++) {
     const answer = await intake.postManifest(manifest.bytes, sha256, signal);
     let action = responseAction('manifest', answer, share.now());
-    // Whether the intake still waits or has forgotten what was announced: the bundle never came there.
+    // Either answer means that the intake never got the bundle, so the expired upload can go.
     if (isExpired && (action.kind === 'bundle' || saidOf(answer) === UNKNOWN_BUNDLE)) {
       const said = action.kind === 'bundle' ? 'awaiting-bundle' : 'unknown-bundle';
       return putAway(context, staged, 'upload.expired', { intake: said });
@@ -94,7 +94,7 @@ async function act(
       share.log('warn', 'upload.stopped', { file, reason: action.message.text });
       throw failedAttempt(context, staged, action.message);
     case 'bundle':
-      // An intake that has got the bundle does not ask for it again: one that did would not keep to the protocol.
+      // The intake would have to ask again for a bundle that it has just got, which the protocol does not allow.
       throw new UploadStop('error', stopMessage('protocol'));
   }
 }
@@ -153,7 +153,7 @@ export function mayHaveLeft({ progress }: StagedEntry): boolean {
   return progress.bundleAttempted && !progress.recorded && !progress.refused;
 }
 
-/** Tells the player that a bundle may have left; false when the log did not take it. */
+/** Notes for the player that a bundle may have left; false when the store did not take the note. */
 export function noteUnconfirmed(context: PushContext, staged: StagedEntry): boolean {
   const { share } = context;
   const { upload, sha256 } = staged;

@@ -63,7 +63,7 @@ function isSize(value: unknown, least: number): boolean {
   return Number.isSafeInteger(value) && (value as number) >= least;
 }
 
-/** Without a file, nothing has begun. A damaged one no longer tells whether the bundle left, so it may have. */
+/** Without a file, nothing has begun. A damaged file does not tell whether the bundle was sent, so it may have been. */
 export function parseProgress(text: string | null): UploadProgress {
   const record = text === null ? {} : parseRecord(text);
   const { recorded, attempts, lastError, refused, bundleAttempted } = record ?? { bundleAttempted: true };
@@ -76,7 +76,7 @@ export function parseProgress(text: string | null): UploadProgress {
   };
 }
 
-/** Null for anything but a record. */
+/** Null for anything but a JSON object. */
 export function parseRecord(text: string): Record<string, unknown> | null {
   try {
     const value: unknown = JSON.parse(text);

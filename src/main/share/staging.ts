@@ -52,10 +52,10 @@ export interface StagedManifest {
 
 const UPLOAD_FILE = 'upload.json';
 const PROGRESS_FILE = 'progress.json';
-/** Being written, and being removed. */
+/** How the names of folders begin that are being written, and being removed. */
 const PARTIAL = '.partial-';
 const DONE = '.done-';
-/** The player may keep other things beside them. */
+/** The folders that are ours: the player may keep other things beside them. */
 const OWN_FOLDER = /^(?:\.partial-|\.done-)[0-9a-f]{12}$|^[0-9a-f]{64}$/;
 
 export class StagingArea {
@@ -76,7 +76,7 @@ export class StagingArea {
     signal: AbortSignal,
   ): Promise<StagedEntry | { tooLarge: string } | null> {
     const { log } = this.#share;
-    // Not within: the player has words of their own for a key that cannot be used.
+    // Before the `try`: a key that cannot be used has a message of its own.
     const keypair = this.#share.keypair();
     const folder = this.#fresh(PARTIAL);
     try {
@@ -86,7 +86,7 @@ export class StagingArea {
       if (upload === null || 'tooLarge' in upload) return upload;
       const sha256 = upload.bundleSha256;
       const dir = join(this.#root, sha256);
-      // It gets its name once all of it is on the disk.
+      // The folder gets its final name once all of it is on the disk.
       renameRetrying(folder, dir);
       syncFolder(this.#root);
       log('info', 'upload.staged', {
@@ -175,7 +175,7 @@ export class StagingArea {
   }
 
   #folders(): string[] {
-    // By their names alone: Windows calls what is synced with a cloud neither a file nor a folder.
+    // Known by name alone: Windows calls what is synced with a cloud neither a file nor a folder.
     return (unlessMissing(() => readdirSync(this.#root)) ?? []).filter((name) => OWN_FOLDER.test(name));
   }
 
@@ -197,7 +197,7 @@ export class StagingArea {
     return bytes && sha256Hex(bytes) === sha256 ? bytes : null;
   }
 
-  /** False when the disk did not take it. The entry knows it all the same. */
+  /** Changes the progress in memory, and saves it. False when the disk did not take it. */
   writeProgress(staged: StagedEntry, patch: Partial<UploadProgress>): boolean {
     staged.progress = { ...staged.progress, ...patch };
     try {
@@ -213,15 +213,16 @@ export class StagingArea {
   // ---- What goes. ----
 
   /**
-   * Ends an upload at once, and frees its room. It is moved first, so that one that is removed halfway is not taken for one
-   * that waits.
+   * Ends an upload at once, and frees its room. The folder is renamed first: if it can be removed only in part, the
+   * rest is not taken for an upload that waits.
    */
   async retire(dir: string): Promise<void> {
     let done = this.#fresh(DONE);
     try {
       renameRetrying(dir, done);
     } catch {
-      // Removed where it lies. If that fails halfway, the next run finds it incomplete and removes the rest.
+      // Removed under its old name. If that fails halfway, the next run finds the upload incomplete, and removes the
+      // rest.
       done = dir;
     }
     try {
@@ -242,7 +243,7 @@ export class StagingArea {
       const dir = join(this.#root, name);
       try {
         if (!DIGEST.test(name)) {
-          // Its name says already that it does not wait.
+          // By its name, this folder was left half-written or half-removed.
           rmSync(dir, { recursive: true, force: true });
           continue;
         }

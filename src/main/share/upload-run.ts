@@ -34,7 +34,7 @@ export async function uploadAll(
   let bundles = 0;
   let sent = 0;
   for (;;) {
-    // Anew for each bundle: some of the matches may have been refused, or have changed.
+    // Chosen anew for each bundle: some of the matches may have been refused, or have changed.
     const queued = await queueOf(context, signal);
     tell({ queued: queued.length, progress: { matchesSent: sent, matchesQueued: queued.length } });
     if (queued.length === 0) return { state: 'up-to-date', progress: null };
@@ -78,7 +78,7 @@ async function queueOf(
 function untilBatch({ share }: RunContext, queued: readonly ShareableMatch[]): number {
   if (queued.length >= BATCH_MATCHES) return 0;
   const stored = queued.map(({ matchId }) => Date.parse(share.store.getMatch(matchId)!.importedAt));
-  // With a clock that was put back, a day at most.
+  // A day at most, in case the clock was put back.
   return Math.min(Math.min(...stored) + BATCH_AGE_MS - share.now().getTime(), BATCH_AGE_MS);
 }
 

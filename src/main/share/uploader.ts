@@ -23,7 +23,7 @@ export interface UploaderOptions {
   sharing: () => boolean;
   /** The intake service. No other host is ever contacted. */
   origin: string;
-  /** Calls the listener when matches were stored, until the answer is called. */
+  /** Calls the listener when matches were stored, until the returned function is called. */
   onMatchesStored: (listener: () => void) => () => void;
   /** These have defaults that the application keeps: tests send less, and wait less. */
   limits?: IntakeLimits;
@@ -93,7 +93,7 @@ export class Uploader extends PublishedStatus<UploadStatus> implements UploadCon
     return this.#isSharing() ? 'idle' : 'off';
   }
 
-  /** Publishes a change, if only of the counts. The state tells whether sharing is on. */
+  /** Publishes a change together with the present counts. `sharing` follows from the state. */
   #tell(change: Partial<Omit<UploadStatus, 'sharing'>>): UploadStatus {
     const { state } = { ...this.status(), ...change };
     return this.change({ ...change, sharing: state !== 'off', ...this.#counts() });
@@ -149,7 +149,7 @@ export class Uploader extends PublishedStatus<UploadStatus> implements UploadCon
     this.#tell({ state: 'off', progress: null, message: null });
   }
 
-  /** Ends what goes on, and what would begin by itself. */
+  /** Ends the run that goes on, and cancels those that are planned. */
   async #halt(): Promise<void> {
     clearTimeout(this.#nextRun?.timer);
     clearTimeout(this.#runAfterMatch);
@@ -158,7 +158,7 @@ export class Uploader extends PublishedStatus<UploadStatus> implements UploadCon
     await this.#running?.ended;
   }
 
-  /** A bundle that may have left stays until the log of what left names it. */
+  /** Removes the bundles that wait. One that may have been sent stays until the share log names it. */
   #removeAllStaged(): void {
     const { share, staging } = this.#context;
     try {
@@ -175,7 +175,7 @@ export class Uploader extends PublishedStatus<UploadStatus> implements UploadCon
 
   // ---- Runs. ----
 
-  /** The earliest moment counts. */
+  /** Plans the next run, unless an earlier one is planned already. */
   #schedule(ms: number, trigger: Trigger): void {
     const due = this.#now() + ms;
     if (this.#isStopped || (this.#nextRun !== null && this.#nextRun.due <= due)) return;
@@ -187,11 +187,11 @@ export class Uploader extends PublishedStatus<UploadStatus> implements UploadCon
     this.#nextRun = { due, timer };
   }
 
-  /** A run follows the last of several matches. */
+  /** Each match puts off the run, so that one run follows several matches. */
   #matchStored(): void {
     if (!this.#isSharing()) return;
     const { state, queued } = this.status();
-    // What the last run counted is not all that waits any more.
+    // The number from the last run is out of date now.
     if (queued !== null) this.#tell({ queued: null, state: state === 'up-to-date' ? 'idle' : state });
     clearTimeout(this.#runAfterMatch);
     this.#runAfterMatch = setTimeout(() => void this.run('scheduled'), AFTER_MATCH_DELAY_MS).unref();
@@ -216,7 +216,7 @@ export class Uploader extends PublishedStatus<UploadStatus> implements UploadCon
   async #upload(trigger: Trigger, signal: AbortSignal): Promise<RunEnd> {
     if (!this.#isSharing()) throw new SharingOffError();
     const wait = this.#notBefore - this.#now();
-    // Longer than the intake can ask for means that the clock was put back.
+    // A wait that is longer than the intake can ask for comes from a clock that was put back.
     if (wait > 0 && wait <= LONGEST_WAIT_MS) throw new UploadStop('paused', waitMessage(wait), wait);
     this.#tell({ state: 'uploading', message: null });
     return uploadAll(this.#context, trigger !== 'manual', signal);

@@ -41,7 +41,7 @@ export interface BrowserSession {
     name: N,
     ...values: Parameters<WindowCalls[N]>
   ): Promise<Awaited<ReturnType<WindowCalls[N]>>>;
-  /** The same for an answer that stays in the browser; null when it is null. */
+  /** The same for an answer that stays in the browser, such as a chosen file: gives its id there, or null. */
   callForObject<N extends keyof WindowCalls>(
     name: N,
     ...values: Parameters<WindowCalls[N]>
@@ -104,7 +104,7 @@ async function loadDocuments(
   const channel = new PageChannel(tab, worlds, eventName);
   const session: BrowserSession = { browser, tab, channel, ...callsInto(tab, worlds) };
   const ready = Promise.withResolvers<void>();
-  // It may fail when nobody waits for it any more.
+  // Keeps a late failure, for which nobody waits, from counting as an unhandled one.
   ready.promise.catch(() => undefined);
   browser.ended.then(() => ready.reject(new Error('the browser ended')));
   const late = `the browser took longer than ${SHOW_TIMEOUT_MS / 1000} s`;
@@ -121,13 +121,13 @@ async function loadDocuments(
   serveDocuments(tab, files, options);
   followConsole(tab, options.onConsoleError);
 
-  // On a busy computer, a document that was asked for at once could begin without what it needs.
+  // Awaited first: on a busy computer, the documents could otherwise load without these scripts.
   await prepareForDocuments(browser, tab, [
     { source: pageScript(BINDING, eventName, files.bridge) },
     { source: inputScript(BINDING, files.input), worldName: INPUT_WORLD },
   ]);
   await Promise.all([tab.call('Page.navigate', { url: `${WINDOW_ORIGIN}/` }), ready.promise]);
-  // There is nothing to go back to.
+  // The blank page before this one is nothing to go back to.
   await tab.call('Page.resetNavigationHistory', {});
   closeStrayWindows(browser, tab);
   returnToPage(tab, () => session.call('reloadPage'));
@@ -141,7 +141,7 @@ function callsInto(
   async function callWindow(name: string, values: unknown[], returnByValue: boolean): Promise<RemoteObject> {
     const answer = await tab.call('Runtime.callFunctionOn', {
       functionDeclaration: CALL_WINDOW,
-      // No document has the number 0: without one, the browser refuses the call.
+      // 0 stands for no document: the browser then refuses the call.
       executionContextId: worlds.window ?? 0,
       arguments: [name, ...values].map((value) => ({ value })),
       awaitPromise: true,
@@ -206,7 +206,10 @@ function windowScript(script: string, { title, page }: SessionOptions): string {
   return `((start) => {\n${script}\n})({ tell: ${BINDING}, ...${start} });`;
 }
 
-/** Addresses that need no request, such as "about:blank", can still take a document's place. */
+/**
+ * An address that needs no request, such as "about:blank", can still replace the window's document or the page. This
+ * brings them back.
+ */
 function returnToPage(tab: Tab, reloadPage: () => Promise<void>): void {
   const home = () => tab.call('Page.navigate', { url: `${WINDOW_ORIGIN}/` });
   tab.on('Page.frameNavigated', ({ frame: { id, parentId, url } }) => {

@@ -13,7 +13,10 @@ const MISSING =
   'Orvane shows its window with Google Chrome, Microsoft Edge or Chromium, and found none of them. ' +
   'Install one of them, then start Orvane again.';
 
-/** A browser makes its folder anew whenever it is gone, so it must not lie in one that the player may move. */
+/**
+ * Where a player's browser keeps its files: in the user's caches. In the data directory, a browser would make its
+ * folder anew after the player has moved that directory away.
+ */
 export function cachedProfile(profile: string, user: UserSystem): string {
   return join(cacheFolder(user), 'orvane', hash('sha256', profile).slice(0, 12));
 }

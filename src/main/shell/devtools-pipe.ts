@@ -1,5 +1,5 @@
-// Speaks the DevTools protocol with one browser over a pair of pipes, so that no port is open.
-// The browser ends when its end of the pipes breaks, whatever became of this process.
+// Speaks the DevTools protocol with one browser over a pair of pipes, so that no port is open. When this process ends,
+// in whatever way, the pipes break and the browser ends, too.
 import type { Readable, Writable } from 'node:stream';
 import type { CommandName, Commands, EventName, Events } from './devtools-protocol.ts';
 
@@ -30,7 +30,7 @@ export class DevtoolsPipe {
   readonly #toBrowser: Writable;
   readonly #waiting = new Map<number, Waiting>();
   readonly #listeners = new Map<string, Listener[]>();
-  /** What has come of a message that is still on its way. */
+  /** The parts of a message that has not come to its end. */
   #parts: string[] = [];
   #lastId = 0;
   #broken = false;

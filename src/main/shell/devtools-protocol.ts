@@ -93,7 +93,7 @@ export interface Commands {
   ];
   'Runtime.enable': [Done, Done];
   'Runtime.addBinding': [{ name: string }, Done];
-  /** Without a context, in the window's own document. */
+  /** Runs in the window's own document unless a context is named. */
   'Runtime.evaluate': [{ expression: string; contextId?: number } & EvaluateOptions, Evaluated];
   'Runtime.callFunctionOn': [
     {

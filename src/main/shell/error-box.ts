@@ -9,7 +9,7 @@ import { openWindow } from './window.ts';
 
 const SIZE = { width: 560, height: 300 };
 
-/** In a small window of a browser, else by a program of the system. */
+/** Shows a message in a small browser window, or else with a program of the system. */
 export async function showErrorBox(programs: readonly string[], message: BoxMessage): Promise<void> {
   const { title, content, language } = message;
   const answer = await askInBrowser(programs, notice(title, content), language);
@@ -46,8 +46,8 @@ export async function askInBrowser(
   } catch {
     return null;
   } finally {
-    // A browser from a snap had its folder elsewhere, and the last of its processes may still write there. One that stays is
-    // no reason to call a message unread that was shown.
+    // A browser from a snap had its folder elsewhere, and its last processes may still write there. A folder that
+    // cannot be removed is no failure: the message was shown.
     for (const folder of [...programs.map((program) => profileFolder(profile, program, thisUser)), profile])
       await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => undefined);
   }
@@ -84,7 +84,7 @@ export function systemBoxes(platform: string, title: string, content: string): S
 function showBySystem({ title, content }: BoxMessage): void {
   for (const { program, args, env } of systemBoxes(process.platform, title, content)) {
     const { error } = spawnSync(program, args, { env: { ...process.env, ...env }, windowsHide: true });
-    // Its exit code does not tell a message that was closed from one that could not be shown.
+    // The exit code does not tell whether the message was shown, so a program that could be started is enough.
     if (error === undefined) return;
   }
 }

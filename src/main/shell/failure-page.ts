@@ -2,7 +2,7 @@
 import { errorMessage } from '@orvane/base';
 import type { Serve, ServedFile } from './shell.ts';
 
-/** Answers for the page itself in every case: a document that fails would be loaded again and again. */
+/** Always answers the request for the page itself: a document that fails would be loaded again and again. */
 export function orFailurePage(serve: Serve, onFailure: (problem: string) => void): Serve {
   return async (path) => {
     if (!/^\/(\?|$)/.test(path)) return serve(path);

@@ -19,8 +19,8 @@ export const PAGE_POLICY = [
 ].join('; ');
 
 /**
- * Names every kind but frames, for which a `default-src` would hold too: a click on a link to a mail address would then load
- * the page anew.
+ * Names each kind of file. A `default-src` would also hold for frames, and a click on a mail link would then reload the
+ * page.
  */
 const WINDOW_POLICY = [
   "script-src 'self'",
@@ -96,7 +96,7 @@ function responseOf({ type, body }: ServedFile, policy: string) {
   return {
     responseCode: 200,
     responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
-    // Bytes do as well: only its types want to know which of the two it gets.
+    // `body` may be bytes as well. The cast is only for the types of `Buffer.from`.
     body: Buffer.from(body as string).toString('base64'),
   };
 }

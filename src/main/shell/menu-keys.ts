@@ -51,7 +51,7 @@ export function buildMenu(menus: readonly Menu[], platform: string): BuiltMenu {
   return built;
 }
 
-/** Nothing for what only the system can do. */
+/** Empty for an entry that only the system's own menu bar can show. */
 function drawItem(item: MenuItem, { roles, keys }: BuiltMenu, platform: string): DrawnItem[] {
   if (item === 'separator') return [item];
   if (!('role' in item)) return [];

@@ -8,7 +8,7 @@ import type { Question, SaveChoice, SaveStep } from '../../window/window-calls.t
 import type { SaveOptions, SaveWords } from './shell.ts';
 
 const IS_WINDOWS = process.platform === 'win32';
-/** What Windows takes in no name. After a colon, it would write where no folder shows it. */
+/** The characters that Windows allows in no name. What follows a colon would be written where no folder shows it. */
 const FORBIDDEN = '< > : " | ? *';
 const DRIVES = Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:`);
 /** A drive that takes longer, as one of a network that is gone, is not offered. */
@@ -44,7 +44,7 @@ export async function chooseSavePath(
     if (choice === null) return null;
     if (choice.folder !== undefined) {
       name = choice.name;
-      // With the slash, the name of a drive means its first folder.
+      // With the slash, "D:" means the top folder of that drive.
       folder = resolve(folder, `${choice.folder}/`);
       continue;
     }
@@ -61,7 +61,7 @@ export async function chooseSavePath(
   }
 }
 
-/** Why no file can have this path; null when its folder is there. */
+/** Makes the folder for a file. Answers why no file can have this path; null when the folder is there. */
 async function makeFolderFor(file: string, words: SaveWords): Promise<string | null> {
   const names = file.slice(parse(file).root.length);
   if (IS_WINDOWS && FORBIDDEN.split(' ').some((sign) => names.includes(sign)))
@@ -117,7 +117,7 @@ async function lookInto(
   }
 }
 
-/** Those of Windows but for the one that the folder is on. */
+/** The drives of Windows, except the one that the folder is on. */
 async function otherDrives(folder: string): Promise<string[]> {
   if (!IS_WINDOWS) return [];
   const isThere = await Promise.all(

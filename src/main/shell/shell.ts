@@ -11,7 +11,7 @@ export interface Shell {
   systemLanguages(): Promise<string[]>;
   /** Makes this process the only one on a data directory, until it ends. */
   claimInstance(dataDir: string, onSecondLaunch: () => void): InstanceClaim;
-  /** Hears a request of the system to end; the answer ends the hearing. */
+  /** Hears the system's requests to end; returns what ends the hearing. */
   onEnding(listener: (ending: Ending) => void): () => void;
   /** Opens the application's window. Rejects with a `ShellError` when no browser can show it. */
   openWindow(options: WindowOptions): Promise<AppWindow>;
@@ -24,7 +24,7 @@ export interface Shell {
 export interface BoxMessage {
   title: string;
   content: string;
-  /** Of both, as "zh-TW". */
+  /** The language of both texts, as "zh-TW". */
   language: string;
 }
 
@@ -159,7 +159,7 @@ export type MenuItem = { label: string; role: MenuRole } | SystemItem | 'separat
 /** What macOS offers in its own menu bar above every window; a menu inside the window leaves it out. */
 export interface SystemItem {
   label: string;
-  /** Those of the menu that it opens, if it does. */
+  /** The entries of the submenu that this entry opens, if any. */
   items: readonly SystemItem[];
 }
 

@@ -36,7 +36,7 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
     // On Windows, a scanner may have it open: a second launch then waits a little before it is heard.
   }
   watchFile(summons, { persistent: false, interval: LOOK_EVERY_MS }, (now, before) => {
-    // The clock may have been put back since the last one. A file without a link to it was removed.
+    // An earlier time counts too, as the clock may have been put back. A file without links has been removed.
     if (now.mtimeMs !== before.mtimeMs && now.nlink > 0) onSecondLaunch();
   });
   return {
@@ -45,7 +45,7 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
       try {
         writeFileSync(leaving, '');
       } catch {
-        // A full disk: a launch that comes now ends by itself, as one does while the window stands.
+        // The disk is full. A launch that comes now does not wait for the end, as if the window were still open.
       }
     },
     release() {
@@ -56,8 +56,8 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
 }
 
 /**
- * Without a byte in it, the file finds room on a full disk too. One that is there stays as it is: in a folder that somebody
- * else made, it may be a link to a file of the player's.
+ * Sets the file's time to now. A new file stays empty, so that a full disk has room for it. An existing file keeps its
+ * content: in a folder that somebody else made, it may be a link to a file of the player's.
  */
 function touch(file: string): void {
   if (!existsSync(file)) writeFileSync(file, '');

@@ -2,12 +2,15 @@
 import type { DevtoolsPipe } from './devtools-pipe.ts';
 import type { CommandName, Commands, EventName, Events } from './devtools-protocol.ts';
 
-/** Two addresses that no network knows. The window's document and the page are foreign to each other by them. */
+/**
+ * Two addresses that exist in no network. Because they differ, the browser keeps the page's scripts out of the window's
+ * document.
+ */
 export const WINDOW_ORIGIN = 'https://window.orvane.invalid';
 export const PAGE_ORIGIN = 'https://page.orvane.invalid';
 
 export interface Tab {
-  /** Also that of its outermost frame. */
+  /** Also the id of the window's outermost frame. */
   id: string;
   call<C extends CommandName>(method: C, params: Commands[C][0]): Promise<Commands[C][1]>;
   on<E extends EventName>(method: E, listener: (params: Events[E]) => void): void;
@@ -29,16 +32,16 @@ export async function attachTab(pipe: DevtoolsPipe): Promise<Tab> {
   };
 }
 
-/** The worlds in which the scripts of the window run, by the browser's number; null while there is none. */
+/** The browser's numbers for the "worlds" in which the window's scripts run; null while there is no such world. */
 export interface ScriptWorlds {
   window: number | null;
   page: number | null;
-  /** Another one in the page's frame, which the page's own scripts cannot reach. */
+  /** A second world in the page's frame, which the page's own scripts cannot reach. */
   pageInput: number | null;
 }
 
 const NONE: ScriptWorlds = { window: null, page: null, pageInput: null };
-/** How the browser is told to make the last of them. */
+/** The name under which the browser makes the world `pageInput`. */
 export const INPUT_WORLD = 'orvane-input';
 
 /**

@@ -46,15 +46,15 @@ export function cacheFolder({ platform, env, home }: UserSystem): string {
 }
 
 /**
- * The folder for what goes as soon as it is used. A full disk may be what a message is about, so on Linux it is the one
- * that lies in memory.
+ * The folder for files that are deleted right after their use. On Linux it lies in memory, so that a message about a
+ * full disk can still be shown.
  */
 export function passingFolder({ platform, env }: UserSystem): string {
   const inMemory = platform === 'linux' ? env.XDG_RUNTIME_DIR : undefined;
   return inMemory && mayWriteIn(inMemory) ? inMemory : tmpdir();
 }
 
-/** After `su`, the folder is still named and belongs to somebody else. */
+/** After `su`, the environment still names the folder of the user before, where this user may not write. */
 function mayWriteIn(folder: string): boolean {
   try {
     accessSync(folder, constants.W_OK);

@@ -20,7 +20,7 @@ import {
 } from './shell.ts';
 import { documentsFolder, thisUser } from './user-system.ts';
 
-/** A browser that fails again within this time will not be helped by another window. */
+/** When a browser fails twice within this time, another window will not help. */
 const FAILURE_SPAN_MS = 60_000;
 
 /** Opens the window with the first of these browsers that can show it. When none can, the first one's reason is told. */
@@ -63,7 +63,7 @@ export class BrowserWindow implements AppWindow {
   #language = 'und';
   /** There is one box to save in at a time. */
   readonly #saveInTurn = oneAfterAnother();
-  /** Windows takes a moment to tell it. */
+  /** The user's documents folder, kept because Windows takes a moment to tell it. */
   #documents: Promise<string> | null = null;
   #closing = false;
   #failedAt = Number.NEGATIVE_INFINITY;
@@ -108,7 +108,7 @@ export class BrowserWindow implements AppWindow {
     this.#sendMenu();
   }
 
-  /** A window that goes away meanwhile has no front. The new one that is on its way comes there by itself. */
+  /** Does nothing when the window has just failed: the new one comes to the front by itself. */
   bringForward(): Promise<void> {
     return orDismissed(undefined, async () => {
       if ((await this.#state()) === 'minimized') await this.#setState('normal');
@@ -155,7 +155,7 @@ export class BrowserWindow implements AppWindow {
   async close(): Promise<void> {
     this.#closing = true;
     await this.#session?.browser.close();
-    // Also the window that is just on its way in place of one that failed.
+    // A new window may just be opening in place of one that failed. It is closed, too.
     await this.ended;
   }
 
@@ -164,7 +164,7 @@ export class BrowserWindow implements AppWindow {
     this.#try(({ call }) => call('setMenus', this.#menu.drawn, this.#language));
   }
 
-  /** For what nobody waits for. It fails with the window, or where an older browser lacks a command. */
+  /** Does what nobody waits for. A failure is ignored: the window has gone, or an older browser lacks the command. */
   #try(work: (session: BrowserSession) => Promise<unknown>): void {
     if (this.#session !== null) work(this.#session).catch(() => undefined);
   }
@@ -241,7 +241,8 @@ export class BrowserWindow implements AppWindow {
       case 'front':
         return this.bringForward();
       default:
-        // The menu has the focus. Where a box is open, its field has it back already, and the page takes none.
+        // The menu still has the focus, so the page gets it back first. With an open box that changes nothing: the
+        // field in the box has the focus again already.
         await session.call('focusPage');
         await session.tab.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [role] });
     }

@@ -1,8 +1,10 @@
-// Finds text that did not go through the message catalogs: in accented English, it is what stands there without brackets.
+// Finds text that did not go through the message catalogs. In accented English, every message stands in brackets, and
+// such text does not.
 
 /**
- * An expression for the page. It answers the visible words outside all messages, but for names, which are marked, and
- * what the player wrote. What is only there to be read aloud repeats a tip, whose own text is looked at when it is open.
+ * An expression for the page. It answers the visible words outside all messages, except for names, which are marked,
+ * and what the player wrote. Words that are only read aloud are left out: they repeat a tip, whose text is checked when
+ * it is open.
  */
 export const ESCAPED_TEXT = `(() => {
   // A tip is plain text: the name in it is marked where it stands on the page.

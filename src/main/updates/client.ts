@@ -1,4 +1,5 @@
-// Reads the update feed, downloads an installer and starts it. An installer gets its name only when it is the signed one.
+// Reads the update feed, downloads an installer and starts it. A download gets the installer's name only once it has
+// the signed checksum.
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
@@ -13,7 +14,7 @@ import { feedFile, MAX_FEED_BYTES } from './feed-signature.ts';
 const MAX_REDIRECTS = 5;
 
 export interface UpdateClient {
-  /** What the feed offers. Nothing vouches for it yet. */
+  /** What the feed offers, before its signature is checked. */
   check(feed: string): Promise<LatestRelease>;
   /** Answers where the installer lies. */
   download(feed: string, release: LatestRelease, onProgress: (bytes: number) => void): Promise<string>;
@@ -34,7 +35,8 @@ export function createUpdateClient(folder: string): UpdateClient {
     },
     async download(feed, release, onProgress) {
       const installer = join(folder, release.file);
-      // It stays there when the computer is shut down with the application open: nothing is installed then.
+      // An earlier run may have left the installer: when the computer is shut down with the application open, nothing
+      // is installed.
       if (await isSigned(installer, release)) return installer;
       await rm(folder, { recursive: true, force: true });
       makeFolder(folder);

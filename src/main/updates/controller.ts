@@ -105,7 +105,7 @@ class Updater extends PublishedStatus<UpdaterStatus> implements UpdaterControlle
     try {
       const release = await client.check(feed);
       if (compareAppVersions(release.version, version) !== 1) {
-        // One that was downloaded before has been taken back.
+        // A newer version that was downloaded before has been withdrawn.
         this.#installer = null;
         return { state: 'up-to-date' };
       }
@@ -124,7 +124,7 @@ class Updater extends PublishedStatus<UpdaterStatus> implements UpdaterControlle
 
   async #download(): Promise<UpdaterStatus> {
     const offer = this.#offer;
-    // The player may have looked again while the question stood there.
+    // While the question was open, the player may have checked again, with another outcome.
     if (offer === null || this.status().state !== 'available') return this.status();
     const { feed, release } = offer;
     this.#installer = null;

@@ -1,5 +1,5 @@
-// Tells whether a release key vouches for what an update feed offers. The feed is read again for that, with its signature:
-// what vouches must lie at the feed's own address, while its first reading may be led elsewhere.
+// Tells whether a release key has signed what an update feed offers. The feed is read again for that, with its
+// signature. The first reading follows redirects; what is signed must lie at the feed's own address.
 
 import { isDeepStrictEqual } from 'node:util';
 import { errorMessage } from '@orvane/base';
@@ -52,7 +52,7 @@ export async function feedProblem(
   }
 }
 
-/** Of a file that came with another status than it should, or with too many bytes. */
+/** What is wrong with a file that came with an unexpected status, or is too large. */
 function fileProblem(file: string, code: number): CodedMessage {
   const status = String(code);
   if (code === 200) return coded('updater.feed.too-large', { file, cap: '64 KiB' });

@@ -6,8 +6,8 @@ import { DATABASE_FILE, StoreError } from '@orvane/store';
 export type Trouble = 'disk-full' | 'no-access' | 'locked' | 'damaged' | 'disk-error';
 
 /**
- * The system's codes, and SQLite's numbers. Of the latter, 26 is for a file that is no database at all, and 4874 all that
- * SQLite tells where the last pages of a disk are gone: the memory it shares could not grow.
+ * By the system's error codes and SQLite's numbers. 26 means that the file is no database at all. With 4874, SQLite
+ * could not grow its shared memory, which is all that it tells of a disk without any room left.
  */
 const TROUBLES: Readonly<Record<string | number, Trouble>> = {
   ENOSPC: 'disk-full',
@@ -23,13 +23,13 @@ const TROUBLES: Readonly<Record<string | number, Trouble>> = {
   6: 'locked',
   11: 'damaged',
   26: 'damaged',
-  // A full quota comes as this, too.
+  // A full disk quota is reported as 10, too.
   10: 'disk-error',
 };
 
 interface SystemError {
   code?: string;
-  /** Of SQLite: the kind of failure in its lowest byte, and above it what else is known. */
+  /** SQLite's number: the kind of failure in its lowest byte, and more details above it. */
   errcode?: number;
 }
 
@@ -38,7 +38,10 @@ export function troubleOf(cause: unknown): Trouble | null {
   return TROUBLES[code] ?? TROUBLES[errcode] ?? TROUBLES[errcode & 0xff] ?? null;
 }
 
-/** In a sentence that says what to do; null where there is nothing to do, or no database failed. */
+/**
+ * Trouble with a database, in a sentence that says what to do. Null when the player can do nothing, or no database
+ * failed.
+ */
 export function databaseTrouble(cause: unknown): CodedMessage | null {
   if ((cause as SystemError | null)?.errcode === undefined) return storeRefusal(cause);
   const trouble = troubleOf(cause);
@@ -53,22 +56,26 @@ export function writeTrouble(cause: unknown): CodedMessage | null {
   return trouble === 'no-access' ? coded('error.record.no-access', { detail: errorMessage(cause) }) : null;
 }
 
-/** A few words for within a sentence; what has none here is for the log alone. */
+/**
+ * The trouble in a few words, to stand within a sentence. Unknown trouble gets general words, and the log has the
+ * details.
+ */
 export function troubleInShort(cause: unknown): CodedMessage {
   return knownTrouble(cause) ?? coded('error.reason.other');
 }
 
-/** The same; null where the log alone has words. */
+/** The same, but null for unknown trouble. */
 export function knownTrouble(cause: unknown): CodedMessage | null {
   const trouble = troubleOf(cause);
   return storeRefusal(cause) ?? (trouble && coded(`error.reason.${trouble}`));
 }
 
-/** What a store itself has to say. */
+/** The message of an error that the store itself has raised. */
 function storeRefusal(cause: unknown): CodedMessage | null {
   if (!(cause instanceof StoreError) || cause.code === null) return null;
   const { reason, ...params } = cause.params;
-  // As text: these numbers name migrations and sizes, and are no counts. The store's reason is the text's detail.
+  // Numbers go in as text: they name migrations and sizes, and must not be worded as counts. The store's `reason` is
+  // the message's `detail`.
   const texts = Object.entries(params).map(([name, value]) => [name, String(value)]);
   if (reason !== undefined) texts.push(['detail', String(reason)]);
   return coded(`dialog.store.${cause.code}`, Object.fromEntries(texts));

@@ -43,8 +43,8 @@ export function startFailureBox(content: string | CodedMessage): { title: string
 }
 
 /**
- * What is asked before matches or attempts end with the application. The first button tries to store them once more, as does
- * who dismisses the question: nothing shall be lost by mistake.
+ * What is asked before matches or attempts are lost with the end of the application. The first button tries to store
+ * them once more, and so does closing the question: nothing is lost by mistake.
  */
 export function unsavedQuestion(unsaved: readonly Unsaved[]): Question {
   const [first = '', ...more] = unsaved.map(({ what, count, reason }) =>
