@@ -2,9 +2,9 @@
 import { hash } from 'node:crypto';
 
 /**
- * Without white space, and with the members of each record in the order of their UTF-16 code units. An absent member is
- * left out, an absent element is null. For whatever else JSON has no form, `unwritable` gives the text or throws; it is
- * told the value and where it stands, like "$.units[2].level".
+ * The text has no white space, and the members of a record are sorted by their UTF-16 code units. An undefined member
+ * is left out, an undefined element becomes null. For a value that JSON has no form for, such as a date, `unwritable`
+ * gives the text or throws. It is told where the value stands, like "$.units[2].level".
  */
 export function canonicalText(value: unknown, unwritable: (value: unknown, at: string) => string): string {
   const path: (string | number)[] = [];

@@ -3,8 +3,8 @@ import { closeSync, fsyncSync, mkdirSync, openSync } from 'node:fs';
 import { errorCode } from './error-text.ts';
 
 /**
- * Makes a folder that only its owner may read, unless there is one, and never the folder around it: a data directory
- * that was moved away while the application runs could not be put back where a new one lies.
+ * Makes a folder that only its owner may read, if it does not exist. The folder around it is never made: after a data
+ * folder was moved away while the application runs, an empty new one would stand in its place.
  */
 export function makeFolder(path: string): void {
   try {
@@ -14,7 +14,7 @@ export function makeFolder(path: string): void {
   }
 }
 
-/** Opens the file for writing, since Windows flushes no other. */
+/** Flushes a file to the disk. It is opened for writing, since Windows flushes a file only then. */
 export function syncFile(path: string): void {
   const file = openSync(path, 'r+');
   try {
@@ -24,7 +24,7 @@ export function syncFile(path: string): void {
   }
 }
 
-/** Makes the names in a folder durable. Windows has no such call, nor have some network file systems. */
+/** Flushes the names of the files in a folder. Windows cannot do that, nor can some network file systems. */
 export function syncFolder(path: string): void {
   if (process.platform === 'win32') return;
   const folder = openSync(path, 'r');

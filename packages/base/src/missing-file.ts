@@ -1,7 +1,7 @@
-// Reads what may not be there.
+// Reads a file that may not exist.
 import { errorCode } from './error-text.ts';
 
-/** Null for a file that is not there. One that cannot be read right now is there: its error is passed on. */
+/** What `read` gives, or null when the file does not exist. Any other error is thrown, for example of a locked file. */
 export function unlessMissing<Content>(read: () => Content): Content | null {
   try {
     return read();

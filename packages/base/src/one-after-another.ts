@@ -1,6 +1,6 @@
 // Lets pieces of work wait for each other.
 
-/** Each piece that the answer is given begins once the one before has ended. One that fails holds up none. */
+/** Gives a function that begins each piece of work once the piece before has ended, even when that one failed. */
 export function oneAfterAnother(): <Result>(work: () => Result | Promise<Result>) => Promise<Result> {
   let last: Promise<unknown> = Promise.resolve();
   return (work) => {

@@ -53,7 +53,7 @@ const unended: CommandResult = {
 
 function ending(error: ExecFileException | null): Partial<CommandResult> {
   if (error === null) return { code: 0 };
-  // A text is the name of a system error or of the exceeded output limit, a number the program's own exit code.
+  // `code` is a text when the program did not start or printed too much. A number is the program's own exit code.
   if (typeof error.code === 'string') return { error: error.message };
   const signal = error.signal ?? null;
   return error.killed ? { signal, timedOut: true } : { signal, code: error.code ?? null };

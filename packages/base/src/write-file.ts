@@ -4,7 +4,7 @@ import { basename, dirname } from 'node:path';
 import { syncFolder } from './durable-files.ts';
 import { errorCode } from './error-text.ts';
 
-/** Hears of what went wrong on the way to a good end. Only evidence is written with one, so the events are named for it. */
+/** Is told of trouble that did not stop the write. Only the writer of evidence asks, hence the names of the events. */
 type Log = (level: 'warn', event: string, fields: Record<string, string>) => void;
 
 /** What Windows answers while another program, such as a virus scanner, has the file open. */
@@ -12,7 +12,7 @@ const TRANSIENT_RENAME_CODES = new Set(['EPERM', 'EACCES', 'EBUSY']);
 /** The waits between the attempts of a rename, in milliseconds. */
 const RENAME_RETRY_MS = [10, 20, 40, 80, 100];
 
-/** Writes the bytes under this name at once; what stood there is replaced. */
+/** Writes a file so that its name never stands for half of it. A file that had the name is replaced. */
 export function writeFileAtomic(
   path: string,
   bytes: Uint8Array,
@@ -20,15 +20,15 @@ export function writeFileAtomic(
   log?: Log,
 ): void {
   const temporary = `${path}.tmp`;
-  // What a killed process left there, or somebody's link, which would lead the bytes elsewhere.
+  // A killed process may have left this file, and somebody's link would lead the bytes elsewhere.
   removeTemporary(temporary);
   writeNew(temporary, bytes, log);
   try {
     renameRetrying(temporary, path, platform);
   } catch (error) {
-    // A scanner can hold a new file for longer than the retries take, and the evidence of a match comes only once. So the
-    // bytes are written a second time, if no file stands there yet. Only a crash amid that leaves half a file, which its
-    // readers take for a damaged one.
+    // A virus scanner can hold a new file for longer than the retries take, and a match's evidence comes only once. So
+    // it is written directly, unless the name is taken. A crash during that leaves half a file, which its readers take
+    // for damaged.
     const file = basename(temporary);
     log?.('warn', 'evidence.rename-failed', { file, error: errorCode(error), fallback: 'direct write' });
     try {
@@ -41,7 +41,7 @@ export function writeFileAtomic(
   try {
     syncFolder(dirname(path));
   } catch {
-    // The file is there all the same.
+    // The file is written. Only a loss of power could still undo its new name.
   }
 }
 
@@ -65,23 +65,26 @@ export function renameRetrying(
   rename(from, to);
 }
 
-/** Holds up everything: only for moments. */
+/** Stops the whole process, so it is only for moments. */
 export function sleepBlocking(ms: number): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }
 
-/** Writes a file that must not exist yet. What a failure leaves half-written goes; another's file stays. */
+/**
+ * Writes a file that must not exist yet. When that fails, the half-written file is removed, but never one that was
+ * there before.
+ */
 function writeNew(path: string, bytes: Uint8Array, log?: Log): void {
   try {
     writeFileSync(path, bytes, { mode: 0o600, flag: 'wx', flush: true });
   } catch (error) {
-    // What could not be opened was not made here.
+    // When even opening failed, this call has made no file.
     if ((error as NodeJS.ErrnoException).syscall !== 'open') removeTemporary(path, log);
     throw error;
   }
 }
 
-/** Removes what is no whole file. Never fails: the write around it is what matters. */
+/** Removes a temporary or half-written file. It never throws: the write itself matters more. */
 function removeTemporary(path: string, log?: Log): void {
   try {
     unlinkSync(path);

@@ -18,8 +18,8 @@ export interface CaptureFrames {
 }
 
 /**
- * Takes the capture for a whole one and fails at the first trouble, unless `strict` is off, as it is in the application:
- * its captures may have holes.
+ * With `strict`, it fails at the first damage or missing byte. The application turns that off: its captures may have
+ * holes.
  */
 export function collectCaptureFrames(
   capture: Uint8Array,
@@ -27,7 +27,7 @@ export function collectCaptureFrames(
 ): CaptureFrames {
   const chain = new FeederChain({ strict, pcapng: { copy: false }, tcp });
   const events = [...chain.feed(capture), ...chain.close()];
-  // The feeder knows no order of flows when its options say so.
+  // With `recordFlowOrder` off, the order of the flows is not known.
   const order = (flowKey: string) => chain.tcp.flowOrder(flowKey) ?? Number.MAX_SAFE_INTEGER;
   const streamWarnings: StreamWarning[] = [];
   const frameWarnings: FrameWarning[] = [];

@@ -48,8 +48,8 @@ const PRIMITIVES: Readonly<Record<string, string>> = {
 const BARE_ELEMENTS: ReadonlySet<string> = new Set(['bool', 'int', 'long', 'string']);
 
 /**
- * The source of one class while it is written: its statements, and the values that they name. Of the schema's texts
- * only the names of classes and fields get into it, and these as quoted texts.
+ * Collects the code that reads one class, and the values that this code names. Of the schema's texts only the names of
+ * classes and fields get into the code, always in quotes, so that no schema can add code of its own.
  */
 class Source {
   readonly #schema: ProtocolSchema;
@@ -102,7 +102,7 @@ class Source {
     return `${name}(reader, pass)`;
   }
 
-  /** A name in the source for a value from here. */
+  /** Makes a value known to the code, and gives the name that it has there. */
   #name(value: unknown): string {
     const name = `value${Object.keys(this.#values).length}`;
     this.#values[name] = value;

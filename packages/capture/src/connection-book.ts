@@ -28,7 +28,7 @@ interface ConnectionBookOptions {
   idleTimeoutSeconds: number;
   tombstoneSeconds: number;
   isOpen: (flowKey: string) => boolean;
-  /** Told of every entry that had to make room. */
+  /** Is told of every entry that was dropped because there were too many. */
   onForgotten: (what: string) => void;
 }
 
@@ -39,10 +39,13 @@ export class ConnectionBook {
   readonly syns = new Map<string, SynRecord>();
   /** By connection key. */
   readonly connections = new Map<string, ConnectionRecord>();
-  /** By connection key: ended a moment ago, so that its stray segments open nothing. */
+  /** By connection key: when a connection has just ended. Its late segments open no new flow. */
   readonly tombstones = new Map<string, Moment>();
   readonly #options: ConnectionBookOptions;
-  /** Between which readings of an interface's clock, which may be set back, nothing is to be swept. By interface id. */
+  /**
+   * By interface id: the times of the last sweep and of the next. A clock that was set back before `from` sweeps at
+   * once.
+   */
   readonly #swept: { from: bigint; until: bigint }[] = [];
 
   constructor(options: ConnectionBookOptions) {
@@ -54,7 +57,7 @@ export class ConnectionBook {
     this.#bound(this.syns, 'SYN record', this.#options.isOpen);
   }
 
-  /** The connection's record, with this flow among its own. */
+  /** Adds the flow to its connection's record, which is made when there is none. */
   join(connectionKey: string, flowKey: string, packet: CapturedPacket): ConnectionRecord {
     const moment = momentOf(packet);
     const known = this.connections.get(connectionKey);
@@ -64,7 +67,7 @@ export class ConnectionBook {
     }
     const record = { ...moment, flows: new Set([flowKey]), fins: new Map<string, number>() };
     this.connections.set(connectionKey, record);
-    // Not the new one, which the caller is about to fill.
+    // The new record stays, although its flow is not open yet.
     this.#bound(
       this.connections,
       'connection',
@@ -85,7 +88,10 @@ export class ConnectionBook {
     this.#bound(this.tombstones, 'tombstone', () => false);
   }
 
-  /** Whether a segment strays in after its connection's end. A SYN, another interface or enough time lift the tombstone. */
+  /**
+   * Whether a segment comes late, after its connection has ended. A SYN, another interface or enough time between them
+   * mean a new connection instead.
+   */
   isBuried(connectionKey: string, isSyn: boolean, packet: CapturedPacket): boolean {
     const tombstone = this.tombstones.get(connectionKey);
     if (tombstone === undefined) return false;
@@ -100,7 +106,7 @@ export class ConnectionBook {
     return false;
   }
 
-  /** Forgets, once a minute, what the clock of the packet's interface has left behind. */
+  /** Forgets old entries of the packet's interface, once a minute by that interface's clock. */
   sweep({ timestampTicks: now, tsResolution, interfaceId }: CapturedPacket): void {
     const swept = this.#swept[interfaceId];
     if (swept !== undefined && now >= swept.from && now < swept.until) return;

@@ -27,7 +27,7 @@ interface SelectedPackets {
   missing: number[];
 }
 
-/** `packets` holds the untouched, the rewritten and the uncuttable alike: the counts tell what the cuts did. */
+/** `packets` are all that remain: the unchanged, the rewritten and the uncuttable ones. */
 interface CutPackets {
   packets: CapturedPacket[];
   dropped: number;
@@ -53,12 +53,12 @@ export function selectEvidencePackets(
   return selected;
 }
 
-/** A slice holds each packet once and in capture order. Every step sees to that itself, as each can be used alone. */
+/** Each index once and in capture order, as a slice holds its packets. */
 function distinct(indexes: readonly number[]): number[] {
   return [...new Set(indexes)].sort((a, b) => a - b);
 }
 
-/** The cuts that concern the packets: others would only move sequence numbers. */
+/** The cuts that lie among the payload of these packets. Any other cut would only change their sequence numbers. */
 export function cutsWithin(packets: readonly CapturedPacket[], cuts: readonly PayloadCut[]): PayloadCut[] {
   if (cuts.length === 0) return [];
   const spans = new Map<string, Range & { anchor: number }>();
@@ -78,7 +78,7 @@ export function cutsWithin(packets: readonly CapturedPacket[], cuts: readonly Pa
   });
 }
 
-/** The bytes of the runs that lie in the packets and that the cuts would leave there. */
+/** The parts of the runs that these packets carry and that no cut takes out. */
 export function uncutBytes(
   packets: readonly CapturedPacket[],
   runs: readonly PayloadCut[],
@@ -133,7 +133,9 @@ function segmentOf({ bytes, linkType }: CapturedPacket): TcpSegment | DecodeErro
   }
 }
 
-/** The packets as a capture file, each once, in capture order but for the first bytes of a flow. */
+/**
+ * Writes the packets as a capture file: each once and in capture order, except that a flow's earliest bytes come first.
+ */
 export function encodeEvidenceSlice(
   packets: readonly CapturedPacket[],
   { cut = [] }: { cut?: readonly PayloadCut[] } = {},
@@ -156,7 +158,7 @@ export function encodeEvidenceSlice(
 export function cutPackets(packets: readonly CapturedPacket[], cuts: readonly PayloadCut[]): CutPackets {
   const result: CutPackets = { packets: [], dropped: 0, rewritten: 0, uncuttable: 0 };
   const cutsOf = flowCuts(cuts);
-  // With nothing to cut, a packet that cannot be read does no harm.
+  // Without cuts no packet has to be read, so one that cannot be read does not count as uncuttable.
   if (cutsOf.size === 0) return { ...result, packets: [...packets] };
   for (const packet of packets) {
     const cut = cutPacket(packet, cutsOf);
@@ -195,8 +197,8 @@ function cutPacket(
 }
 
 /**
- * Moves a flow's earliest bytes, when they were captured late and join up, in front of its first payload packet: a reader
- * of the slice takes that for the flow's beginning, and drops what lies before it.
+ * A reader of the slice takes a flow's first payload packet for the flow's beginning, and drops all earlier bytes. So
+ * packets with earlier bytes that were captured late are moved in front of it, unless bytes are missing in between.
  */
 export function earliestBytesFirst(packets: readonly CapturedPacket[]): CapturedPacket[] {
   const leads = new Map<string, Lead>();
@@ -226,7 +228,7 @@ interface Lead {
   ahead: (Range & { packet: CapturedPacket })[];
 }
 
-/** Whether the ranges reach without a hole from the earliest byte to the lead's first, at 0. */
+/** Whether the ranges reach from the earliest byte to position 0, where the lead's packet begins, without a hole. */
 function joinsUp(ahead: readonly Range[]): boolean {
   let reach = ahead[0]?.start ?? -1;
   for (const { start, end } of ahead) {
@@ -236,7 +238,9 @@ function joinsUp(ahead: readonly Range[]): boolean {
   return reach >= 0;
 }
 
-/** Lets packets of equal interfaces share one record, as after a capture that declared its interfaces again. */
+/**
+ * Gives packets of equal interfaces one shared record. A capture that was started again declares its interfaces twice.
+ */
 function mergeInterfaces(packets: readonly CapturedPacket[]): {
   packets: CapturedPacket[];
   interfaces: InterfaceDescription[];

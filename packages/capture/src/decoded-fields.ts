@@ -6,7 +6,7 @@ import type { Decoded, EnumValue, ProtocolSchema } from './types.ts';
 export type Numbered =
   null | boolean | number | bigint | string | EnumValue | Numbered[] | { [field: string]: Numbered };
 
-/** What lies in more lists and objects than these has no numbered form. */
+/** A value that is nested deeper than this is written as "<max-depth>". */
 export const NUMBERED_DEPTH = 12;
 
 /** True for a plain record: not a list, not a map. */

@@ -37,7 +37,7 @@ export class DeliveredWindow {
     this.#length = length;
   }
 
-  /** The stream offset of the first byte that the window holds otherwise, or -1. */
+  /** The stream offset of the first byte that differs from what was delivered there, or -1. */
   firstDifference(offset: number, bytes: Uint8Array): number {
     const end = Math.min(offset + bytes.length, this.#base + this.#length);
     for (let at = Math.max(offset, this.#base); at < end; at++) {

@@ -10,8 +10,8 @@ interface FeederChainOptions {
   /** Fail at the first trouble, for captures that are known to be whole. The application itself is never strict. */
   strict?: boolean;
   /**
-   * The caller writes over its chunks between calls and needs the bytes of the game's packets alone: only these are
-   * copied. Otherwise every packet keeps a copy of its own.
+   * For a caller that writes over its chunks between calls. Only packets on the game's ports are copied then: the bytes
+   * of all others are lost with their chunk. Without this, every packet is copied.
    */
   reusedChunks?: boolean;
   pcapng?: PcapngFeederOptions;
@@ -37,7 +37,7 @@ export class FeederChain {
   readonly pcapng: PcapngFeeder;
   readonly tcp: TcpFeeder;
   readonly framer: Framer;
-  /** The capture reader's failure that `feed` has told already. */
+  /** The capture reader's failure, once `feed` has thrown it. */
   reportedFailure: DecodeError | null = null;
 
   constructor({ strict = false, reusedChunks = false, pcapng, tcp, framer }: FeederChainOptions = {}) {
@@ -52,15 +52,18 @@ export class FeederChain {
     });
   }
 
-  /** Takes the next bytes of the capture, cut anywhere: the events of every packet that they complete. */
+  /**
+   * Takes the next bytes of the capture, wherever they are cut, and gives the events of each packet that they complete.
+   */
   feed(chunk: Uint8Array): ChainEvent[] {
     const { packets, failure } = this.pcapng.feedUntilFailure(chunk);
     this.reportedFailure = failure;
     if (this.strict && failure !== null) throw failure;
     const events: ChainEvent[] = [];
     for (const packet of packets) {
-      // What a packet's time makes overdue comes before the packet itself: whoever sets a clock by it has all until then.
-      // Flows that the same time ends follow the packet: a match whose own time is up as well is closed for that reason.
+      // Holes that are overdue at a packet's time are given up before the packet is told, so that whoever takes the
+      // time from packets has all earlier bytes. Flows that end at that time are told after it: a match whose own time
+      // is up too is then closed for that reason.
       const { timestampTicks, interfaceId, tsResolution } = packet;
       this.#forward(this.tcp.declareOverdueGaps(timestampTicks, interfaceId, tsResolution), events);
       events.push({ kind: 'packet', packet });
@@ -82,10 +85,10 @@ export class FeederChain {
 
   /** Ends the capture: everything still held comes out. */
   close(): ChainEvent[] {
-    // A failure that was told already does not keep the other two stages from giving what they hold.
+    // `end` would throw the reader's failure again, and the other two stages could not give what they hold.
     if (this.strict || this.reportedFailure === null) this.pcapng.end();
     const events = this.#forward(this.tcp.close(), []);
-    // Each flow's end has closed it there. Left are those that somebody fed to `framer` directly.
+    // The reassembled flows have all ended by now. Only flows that a caller fed to `framer` directly are left.
     events.push(...this.framer.close());
     return events;
   }

@@ -5,7 +5,7 @@ import type { ChainEvent, Flow, FrameEvent, FrameWarning, Sighting } from './typ
 
 type FramerEvent = FrameEvent | FrameWarning;
 
-/** Where a run of bytes came from; what is absent is as it was for the run before. */
+/** Where a run of bytes came from. An absent interface, resolution or section is that of the run before. */
 interface RunDetails {
   interfaceId?: number;
   tsResolution?: number;
@@ -81,7 +81,7 @@ export class Framer {
   }
 }
 
-/** The flow as its last run showed it, at another time. */
+/** Describes the flow as its last run did, but at another time. */
 function sightingOf(flowKey: string, { flow, cutter }: FlowState, arrivalTicks: bigint): Sighting {
   const { interfaceId, tsResolution, sectionIndex } = cutter;
   return {

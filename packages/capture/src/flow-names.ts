@@ -1,4 +1,4 @@
-// The names of a packet's flow, found again by its addresses and ports without building a text.
+// Finds the texts that name a packet's flow by its addresses and ports, instead of building them for every packet.
 import { matchesAt } from './byte-search.ts';
 import {
   connectionKey,
@@ -28,7 +28,10 @@ interface Entry {
 
 const SLOTS = 4096;
 
-/** Remembers one flow a slot. Two flows that meet in a slot cost each other time, never a wrong name or more memory. */
+/**
+ * Each slot remembers one flow. Two flows that share a slot replace each other there, which costs time but gives no
+ * wrong name.
+ */
 export class FlowNameCache {
   readonly #slots = new Array<Entry | undefined>(SLOTS);
 

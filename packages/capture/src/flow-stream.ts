@@ -17,7 +17,7 @@ interface HeldSegment {
   offset: number;
   payload: Uint8Array;
   packet: CapturedPacket;
-  /** The earliest capture time among this segment and all held behind it, which every packet asks for. */
+  /** The earliest capture time of this segment and all held behind it, kept because every packet asks for it. */
   earliest: bigint;
 }
 
@@ -33,14 +33,14 @@ export class FlowStream {
   readonly names: FlowNames;
   /** Stream offset of the first byte of this life of the flow. */
   readonly start: number;
-  /** Everything below was delivered or declared missing. */
+  /** The stream offset of the next byte: all before it were delivered or declared missing. */
   expected: number;
   delivered = 0;
   heldBytes = 0;
 
   /** The sequence number of the byte at `expected`. */
   #sequence: number;
-  /** What it was before a long hole, until the next segment tells whether there was one. */
+  /** The value of `#sequence` before a long hole, until the next segment shows whether there really was a hole. */
   #leftAt: number | null = null;
   /** In the order of their offsets, equal ones in order of arrival. */
   readonly #held: HeldSegment[] = [];
@@ -92,19 +92,22 @@ export class FlowStream {
     }
   }
 
-  /** Goes back to before a long hole when the stream went on there: all that comes would else seem old. */
+  /**
+   * A damaged sequence number looks like a long hole. When the next segment goes on from before the hole, the stream
+   * goes back there: all later segments would else seem old.
+   */
   #checkLongHole(sequence: number, leftAt: number): void {
     const isNear = (place: number) => Math.abs(signedDistance(sequence, place)) <= LONG_HOLE;
     if (isNear(leftAt)) this.#sequence = leftAt;
     if (isNear(this.#sequence)) this.#leftAt = null;
   }
 
-  /** Delivers what a segment that begins at or before `expected` adds. The bytes delivered first win. */
+  /** Delivers the new bytes of a segment that begins at or before `expected`. Bytes delivered before never change. */
   #append(offset: number, payload: Uint8Array, packet: CapturedPacket, into: StreamEvent[]): void {
     let bytes = payload;
     if (offset < this.expected) {
       const overlap = Math.min(payload.length, this.expected - offset);
-      // One old byte of any value is how a silent side asks whether the other is still there.
+      // A single old byte may have any value: by sending one, a silent side asks whether the other is still there.
       const conflict =
         payload.length === 1 ? -1 : this.#window.firstDifference(offset, payload.subarray(0, overlap));
       if (conflict >= 0) {

@@ -50,8 +50,8 @@ interface Carrier {
 }
 
 /**
- * Only a frame that awaits more than this is given up early, which depends on where runs happen to end. A shorter one is
- * read alike however the stream is cut, and what it swallows by a damaged length soon comes out again.
+ * When a held frame awaits more bytes than this and another frame begins, its length is taken for damaged. This guess
+ * depends on how the stream was cut into runs. A short frame does without it, since its end comes soon.
  */
 const LONG_FRAME = 256;
 
@@ -67,7 +67,7 @@ export class FrameCutter {
   readonly #stats: FramerStats;
   /** The beginning of a frame, or of what may become one. */
   readonly #held = new HeldBytes();
-  /** How many bytes must be held before another look can tell more. */
+  /** How many bytes must be held before it is worth reading on. */
   #awaited = 0;
   /** The stream offset of the first byte held, or of the next one expected. */
   #position = 0;
@@ -127,17 +127,20 @@ export class FrameCutter {
     this.#position += length + missing;
   }
 
-  /** Where the held frame should go on, another one begins: its length is damaged, and it would swallow all that comes. */
+  /**
+   * Another frame begins where the held one should go on: the held one's length is damaged, and it would swallow all
+   * that comes.
+   */
   #giveUpHeld(run: Run, into: ChainEvent[]): void {
     const held = this.#held;
     this.#refuse(BAD_FOOTER, this.#position, run, into);
-    // Whatever else in it may begin a frame is given up too.
+    // Frames that lie whole in the held bytes are still cut out. One that is not whole is given up too.
     while (held.length > 0) held.drop(this.#cut(held.bytes, run, into, 1));
   }
 
   /**
-   * Cuts the frames that are whole in `data`, which begins at the flow's position. Moves the position to the first
-   * byte to be held on, answers where in `data` that is, and notes how many bytes it takes to go on.
+   * Cuts the whole frames out of `data`, which begins at the flow's position. Answers where in `data` the rest begins
+   * that must be held, moves the position there, and notes how many bytes are awaited.
    */
   #cut(data: Uint8Array, run: Run, into: ChainEvent[], from = 0): number {
     const base = this.#position;
@@ -146,7 +149,7 @@ export class FrameCutter {
       const start = indexOfBytes(data, START_MAGIC, at);
       const next = start < 0 ? data.length - magicPrefixAtEnd(data, at) : start;
       this.#skipped += next - at;
-      // Without a whole magic, one more byte than its beginning is awaited.
+      // Without a whole magic, one byte more than its beginning is awaited.
       const frame = start < 0 ? data.length - next + 1 : readFrame(data, start);
       if (typeof frame === 'number') {
         this.#awaited = frame;
@@ -184,7 +187,7 @@ export class FrameCutter {
       if (start < offset + parts.frameLen && end > offset) packets.push(packetIndex);
     }
     const frame = new Frame(run, offset, parts, packets, this.#options.decodeTransport ?? true);
-    // Asking for the error decodes the body, so only a flow that has proved nothing yet is asked.
+    // Reading `transportError` decodes the body, so it is read only until the flow's first sound frame.
     this.carriedFrame ||= frame.transportError === null;
     this.#stats.frames++;
     into.push(frame);
@@ -193,7 +196,7 @@ export class FrameCutter {
   /** The flow is over: a frame begun and not finished is reported and lost. */
   end(seen: Sighting): FrameWarning[] {
     const held = this.#held.length;
-    // Fewer bytes than a start magic may as well have been the end of something else.
+    // So few bytes may not have been the beginning of a frame.
     if (held < START_MAGIC.length) return [];
     const message = held < HEADER_MIN ? 'Truncated DadaDureva frame header' : TRUNCATED_FRAME;
     if (this.#options.strict) throw new DecodeError(message);
@@ -210,7 +213,7 @@ export class FrameCutter {
   ): FrameWarning {
     this.#stats.warnings++;
     if (resync) this.#stats.resyncs++;
-    // Not the whole run: its bytes would live as long as the warning.
+    // The run itself is not kept: its bytes would stay in memory as long as the warning.
     const seen: Sighting = {
       flow,
       flowKey,
@@ -230,7 +233,7 @@ function beginsWithFrame(data: Uint8Array): boolean {
   return typeof frame === 'object' && 'body' in frame;
 }
 
-/** The length of the longest beginning of a start magic that ends the bytes, looked for from `from` on. */
+/** How many of the last bytes may be the beginning of a start magic. Bytes before `from` do not count. */
 function magicPrefixAtEnd(bytes: Uint8Array, from: number): number {
   let length = Math.min(START_MAGIC.length - 1, bytes.length - from);
   while (length > 0 && !matchesAt(bytes, START_MAGIC, bytes.length - length, length)) length--;

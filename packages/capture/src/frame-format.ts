@@ -44,7 +44,10 @@ function problem(code: FrameWarningCode, message: string): FrameProblem {
   return { code, message, fatal: true };
 }
 
-/** Reads the frame whose start magic stands at `start`. A number says how many of its bytes must be there first. */
+/**
+ * Reads the frame whose start magic stands at `start`. A number as answer means that the frame is not whole yet: so
+ * many of its bytes are needed to read on.
+ */
 export function readFrame(data: Uint8Array, start: number): FrameParts | FrameProblem | number {
   const present = data.length - start;
   if (present < HEADER_MIN) return HEADER_MIN;

@@ -26,7 +26,9 @@ export class Frame implements FrameEvent {
   readonly arrival: bigint;
   readonly interface: number;
   readonly packetIndexes: number[];
-  /** Null until somebody asks for the decoded body. Of a frame that is never decoded, both parts are null. */
+  /**
+   * Null until somebody asks for the decoded body. When decoding is switched off, both parts are null from the start.
+   */
   #transport: { body: Uint8Array | null; error: string | null } | null;
 
   constructor(

@@ -16,7 +16,7 @@ export const TCP_ACK = 0x10;
 
 export const IPPROTO_TCP = 6;
 const IPV4_FAMILY = 2;
-/** What the systems that write NULL and LOOP captures call IPv6. */
+/** The numbers by which different systems name IPv6 in NULL and LOOP captures. */
 const IPV6_FAMILIES: ReadonlySet<number> = new Set([10, 24, 28, 30]);
 const IPV6_EXTENSION_HEADERS: ReadonlySet<number> = new Set([0, 43, 44, 50, 51, 60, 135, 139, 140]);
 
@@ -53,7 +53,8 @@ export function emptyPlace(): SegmentPlace {
 
 /**
  * Finds the TCP segment of a packet and writes its place into `place`, so that reading a packet allocates nothing.
- * False when the packet is none that we read; throws for a TCP packet that we refuse and for a damaged link header.
+ * False for a packet without a TCP segment. Throws for a damaged link header and for TCP that is not supported, such as
+ * IP fragments.
  */
 export function locateTcp(packet: Uint8Array, linktype: number, place: SegmentPlace): boolean {
   let ip = 0;
@@ -133,7 +134,10 @@ function locateIpv6(packet: Uint8Array, ip: number, place: SegmentPlace): boolea
   return locateHeader(packet, ip + 40, ip + totalLength, place);
 }
 
-/** The length of an IP packet with its header. A sender that lets its network card cut up large packets leaves it 0. */
+/**
+ * The length of an IP packet with its header. The field is 0 where the sender lets its network card cut up large
+ * packets.
+ */
 export function ipLength(packet: Uint8Array, ip: number, ipVersion: 4 | 6): number {
   const stated = u16(packet, ip + (ipVersion === 4 ? 2 : 4));
   if (stated === 0) return packet.length - ip;
@@ -155,21 +159,21 @@ function locateHeader(packet: Uint8Array, tcp: number, end: number, place: Segme
 }
 
 /**
- * The TCP segment of a packet, or null when it is none that we read; throws as `locateTcp` does. Callers may name the byte
- * order of the capture, but a packet is read the same in either.
+ * The TCP segment of a packet, or null when it has none; throws as `locateTcp` does. Callers may name the byte order of
+ * the capture, but a packet is read the same in either.
  */
 export function parseTcp(packet: Uint8Array, linktype: number, _endian?: Endian): TcpSegment | null {
   const place = emptyPlace();
   return locateTcp(packet, linktype, place) ? segmentAt(packet, place) : null;
 }
 
-/** For an IPv6 packet without its link header, as only tests have it. */
+/** Reads an IPv6 packet without a link header. Only tests have such packets. */
 export function parseIpv6(ip: Uint8Array): TcpSegment | null {
   const place = emptyPlace();
   return locateIpv6(ip, 0, place) ? segmentAt(ip, place) : null;
 }
 
-/** For a segment without its packet, as only tests have it. */
+/** Reads a TCP segment without its packet. Only tests have such segments. */
 export function parseTcpHeader(
   tcp: Uint8Array,
   ipVersion: 4 | 6,
@@ -253,7 +257,7 @@ export function connectionKey({ ipVersion, src, dst, sport, dport }: Flow): stri
   return from < to ? `v${ipVersion} ${from}<>${to}` : `v${ipVersion} ${to}<>${from}`;
 }
 
-/** Names one direction from the parts that a frame has: turned round, they name the direction of its answers. */
+/** Names one direction of a connection. With source and destination exchanged, it names the other direction. */
 export function streamKey(src: string, dst: string, sport: number, dport: number): string {
   return `${src}:${sport}>${dst}:${dport}`;
 }

@@ -1,6 +1,9 @@
 // Bytes that wait for the rest of what they begin: a frame of a flow, or a packet of a capture.
 
-/** The storage of more than this grows with what arrives: an announced length proves nothing. */
+/**
+ * Room is made at once for so many announced bytes. For more, it grows with the bytes that arrive: the announced length
+ * may be false.
+ */
 const TRUSTED_LENGTH = 65_536;
 
 export class HeldBytes {
@@ -17,7 +20,7 @@ export class HeldBytes {
     return this.#storage.subarray(this.#start, this.#end);
   }
 
-  /** Holds more bytes; `awaited` is how many there are to be at last. */
+  /** Holds more bytes. `awaited` is how many will be held in the end. */
   append(bytes: Uint8Array, awaited: number): void {
     const { length } = this;
     const wanted = Math.max(length + bytes.length, Math.min(awaited, TRUSTED_LENGTH));

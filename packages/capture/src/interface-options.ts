@@ -48,10 +48,13 @@ function isTextOption(code: number): boolean {
   return code === 2 || code === 3 || code === 12 || code === 15;
 }
 
-/** The interface's options for a little-endian file. From the other byte order only those that need no knowledge of their value. */
+/**
+ * The interface's options for a little-endian file. Of a big-endian interface only texts and the time resolution are
+ * kept: the bytes of other values would have to be reversed.
+ */
 export function interfaceOptions({ endian, options }: InterfaceDescription): Uint8Array {
   if (endian === '<') return options;
-  // The last option may have lacked its padding and the end mark.
+  // There is room for the last option's padding and the end mark, which the options may lack.
   const written = new Uint8Array(options.length + 8);
   const view = viewOf(written);
   let at = 0;

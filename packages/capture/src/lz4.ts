@@ -11,19 +11,22 @@ const UNCOMPRESSED_BIT = 0x80000000;
 const MINMATCH = 4;
 const LASTLITERALS = 5;
 
-/** A last sequence ends less than this before the block's end: an offset, a token and the last literals. */
+/**
+ * With fewer bytes than this after a sequence's literals, the block must end there: an offset, a token and the last
+ * literals would not fit.
+ */
 const END_MARGIN = 2 + 1 + LASTLITERALS;
 
 function invalidFrame(): DecodeError {
   return new DecodeError('Oversized or invalid LZ4 frame');
 }
 
-/** In the words of the format's reference decoder. They are stored with matches that cannot be read. */
+/** The texts are those of the format's reference decoder. They are stored with matches that cannot be read. */
 function lz4fError(failure: string): DecodeError {
   return new DecodeError(`LZ4F_decompress failed with code: ERROR_${failure}`);
 }
 
-/** How many times their length most packets unfold to, and a little more. */
+/** Most packets unfold to less than so many times their length. */
 const USUAL_RATIO = 4;
 
 /** A byte buffer that grows as it fills, up to a hard cap. */
@@ -54,7 +57,10 @@ class CappedOutput {
     this.length += end - start;
   }
 
-  /** Repeats `count` bytes from `offset` bytes back; what a short offset has just written is repeated too. */
+  /**
+   * Repeats `count` bytes from `offset` bytes back. When `offset` is the smaller, bytes that were just written are
+   * repeated too.
+   */
   repeat(offset: number, count: number): void {
     this.#reserve(count);
     const { bytes, length } = this;
@@ -67,7 +73,7 @@ class CappedOutput {
 export function decompressLz4Frame(data: Uint8Array, maxOutput = MAX_BODY_BYTES): Uint8Array {
   if (data.length < 4) throw invalidFrame();
   const magic = u32(data, 0);
-  // The format has frames that a reader passes over: one alone has no content.
+  // The format allows frames without content, which readers skip.
   if (magic >= LZ4_SKIPPABLE_MIN && magic <= LZ4_SKIPPABLE_MAX) {
     if (data.length < 8 || data.length !== 8 + u32(data, 4)) throw invalidFrame();
     return new Uint8Array(0);
@@ -177,7 +183,10 @@ function decodeBlockInto(
   }
 }
 
-/** What the bytes from `position` on add to a length, all up to the first that is not 255, and the position after them. */
+/**
+ * The rest of a long length: the sum of all bytes up to the first that is not 255, that one included, and the position
+ * after it.
+ */
 function extension(data: Uint8Array, position: number, end: number): [length: number, past: number] {
   let length = 0;
   for (let at = position; at < end; at++) {

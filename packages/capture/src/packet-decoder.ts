@@ -19,7 +19,7 @@ export function decodeSchemaPacket(
   sanitise: NonFiniteCounter | null = null,
 ): [DecodedObject, number] {
   const reader = new Reader(data);
-  // Counted apart, since a packet that fails adds nothing.
+  // Counted separately first: a packet that fails must add nothing to `sanitise`.
   const found = { nonFiniteFloats: 0 };
   const pass: Pass = { nonFinite: sanitise && found, depth: 0 };
   const decoded = classReader(schema, className)(reader, pass);
@@ -33,7 +33,7 @@ function classReader(schema: ProtocolSchema, name: string): Read<DecodedObject> 
   );
 }
 
-/** Reads an object within another. Its class is looked up only when one is there. */
+/** Reads an object within another. Its class is compiled at the first such object, since a class may hold itself. */
 function nestedReader(schema: ProtocolSchema, name: string): Read {
   let read: Read | null = null;
   return (reader, pass) => {

@@ -22,9 +22,8 @@ function onesSum(bytes: Uint8Array, initial = 0): number {
 }
 
 /**
- * The packet's bytes with only these pieces of its payload; null stands for all of it. A segment does not say where its
- * parts lie, so they are found anew here. The answer is null when the headers do not add up: a slice with a wrong packet
- * would prove nothing.
+ * The packet's bytes with only these pieces of its payload, or with all of it when `pieces` is null. The answer is null
+ * when the headers contradict each other: a slice with a wrong packet would prove nothing.
  */
 export function rewrite(
   packet: CapturedPacket,
@@ -61,13 +60,13 @@ export function rewrite(
   }
   view.setUint16(tcp + 16, 0);
   const addresses = isV6 ? written.subarray(ip + 8, ip + 40) : written.subarray(ip + 12, ip + 20);
-  // The rest of the pseudo-header: protocol and length are words of their own, whatever their order.
+  // The pseudo-header also has the protocol and the length, each as a word of its own.
   const pseudoHeader = onesSum(addresses, IPPROTO_TCP + tcpLength);
   view.setUint16(tcp + 16, ~onesSum(written.subarray(tcp, tcp + tcpLength), pseudoHeader));
   return written;
 }
 
-/** What does not fit into the field is left 0, as the sender did. */
+/** A length that does not fit into its field is written as 0, as the sender did. */
 function statedLength(length: number): number {
   return length > 0xffff ? 0 : length;
 }

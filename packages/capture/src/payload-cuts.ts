@@ -3,7 +3,10 @@ import { firstPast } from '@orvane/base';
 import { signedDistance } from './flow-stream.ts';
 import type { PayloadCut } from './types.ts';
 
-/** Positions from an anchor, the end not included: distances do not mind that sequence numbers wrap. */
+/**
+ * A stretch of a flow's bytes, `end` not included. Both are distances from a sequence number, the anchor, so that a
+ * stretch may lie where sequence numbers wrap.
+ */
 export interface Range {
   start: number;
   end: number;
@@ -15,7 +18,7 @@ export interface FlowRanges {
   ranges: Range[];
 }
 
-/** The runs by flow key, in the order given. The first of a flow is its anchor. */
+/** The runs of each flow by its key, in the order given. A flow's first run begins at its anchor. */
 export function flowRanges(runs: Iterable<PayloadCut>): Map<string, FlowRanges> {
   const flows = new Map<string, FlowRanges>();
   for (const { flowKey, seq, length } of runs) {

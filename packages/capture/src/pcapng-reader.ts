@@ -19,7 +19,10 @@ import { type CapturedPacket, DecodeError, type InterfaceDescription } from './t
 export interface PcapngFeederOptions {
   /** Fail on damage that is a warning otherwise. */
   strict?: boolean;
-  /** Give packets bytes of their own. Without it they are views, and the caller leaves its chunks unchanged. */
+  /**
+   * Give each packet a copy of its bytes. Without that, packets are views of the chunks, which the caller must leave
+   * unchanged.
+   */
   copy?: boolean;
 }
 
@@ -29,7 +32,7 @@ interface PcapngStats {
   packets: number;
   sections: number;
   interfaces: number;
-  /** Blocks that are none of ours, by their type. */
+  /** How many blocks of each other type were skipped, by type. */
   skippedBlocks: Map<number, number>;
   droppedPackets: number;
   warnings: number;
@@ -49,7 +52,7 @@ const RECORD_HEADER = 16;
 const MAX_INTERFACES = 65_536;
 const MAX_SKIPPED_TYPES = 65_536;
 
-/** A bytes-to-packets reader. What it reads in units (blocks, or a classic file's header and records) it reads in place. */
+/** Reads a capture unit by unit. A unit is a pcapng block, or the header or a record of a classic file. */
 export class PcapngFeeder {
   readonly stats: PcapngStats = {
     bytes: 0,
@@ -80,7 +83,7 @@ export class PcapngFeeder {
     this.#copy = copy;
   }
 
-  /** The packets that the chunk completes. A failure takes those of its chunk with it. */
+  /** The packets that the chunk completes. When it throws, they are lost. */
   feed(chunk: Uint8Array): CapturedPacket[] {
     const { packets, failure } = this.feedUntilFailure(chunk);
     if (failure !== null) throw failure;
@@ -101,7 +104,10 @@ export class PcapngFeeder {
     return { packets, failure: this.#failure };
   }
 
-  /** The end of the stream: answers how many bytes of an unfinished unit were dropped. More may follow when not strict. */
+  /**
+   * Ends the stream, and answers how many bytes of an unfinished unit were dropped. Unless strict, more may be fed
+   * afterwards.
+   */
   end(): number {
     if (this.#failure !== null) throw this.#failure;
     const dropped = this.#held.length;
@@ -139,7 +145,7 @@ export class PcapngFeeder {
     this.#readAcross(chunk, at, packets);
   }
 
-  /** Reads the units that lie whole in the data, and answers where the first other one begins. */
+  /** Reads the units that lie whole in the data, and answers where the first unfinished one begins. */
   #readInPlace(data: Uint8Array, packets: CapturedPacket[]): number {
     const view = viewOf(data);
     let at = 0;
@@ -151,7 +157,7 @@ export class PcapngFeeder {
     }
   }
 
-  /** Collects the one unit that no chunk holds whole, each of its bytes once, and answers where it stopped taking. */
+  /** Collects a unit that is spread over several chunks, and answers where in this chunk it stopped. */
   #readAcross(chunk: Uint8Array, at: number, packets: CapturedPacket[]): number {
     const held = this.#held;
     for (;;) {

@@ -16,7 +16,7 @@ interface EncodeOptions {
 
 const PACKET_BLOCK_FRAME = 32;
 
-/** The packets as one file. A packet's interface is told from others by identity, not by content. */
+/** Writes the packets as one file. Packets share an interface only when their `interface` is the same object. */
 export function encodePcapng(
   packets: readonly CapturedPacket[],
   { interfaces = [] }: EncodeOptions = {},

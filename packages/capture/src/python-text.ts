@@ -83,7 +83,7 @@ export function pyTimes(value: unknown, factor: number): number {
 export function pyRound2(x: number): number {
   // `toFixed` would lose the sign of -0.
   if (x === 0) return x;
-  // `toFixed` takes ties away from zero. For .125 and .625 the even hundredth is the other one: the third decimal goes.
+  // Python rounds 0.125 to the even 0.12, `toFixed` to 0.13. So for .125 and .625 the third decimal is cut off.
   const isTieDown = Math.abs(x) % 0.5 === 0.125;
   return Number(isTieDown ? x.toFixed(3).slice(0, -1) : x.toFixed(2));
 }

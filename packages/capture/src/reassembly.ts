@@ -36,7 +36,7 @@ const DEFAULTS = {
   recordFlowOrder: true,
   /** Give the game's packets bytes of their own, so that whoever feeds them may write over theirs. */
   ownBytes: false,
-  /** Whether a flow has carried a whole game frame: such flows are closed last. */
+  /** Whether a flow has carried a whole game frame. When there are too many flows, such a flow is closed last. */
   carriedFrame: null as ((flowKey: string) => boolean) | null,
 };
 
@@ -120,7 +120,7 @@ export class TcpFeeder {
     });
   }
 
-  /** Takes the next captured packet: first its time, which every flow of its interface lives by, then its segment. */
+  /** Takes the next captured packet. Its time comes first: it may end any flow of the same interface. */
   feed(packet: CapturedPacket): StreamEvent[] {
     this.stats.packets++;
     if (this.#strict !== null) {
@@ -134,8 +134,8 @@ export class TcpFeeder {
   }
 
   /**
-   * Gives up the holes that are too old at this reading of an interface's clock. A clock that counts otherwise than
-   * before is another capture's, as in a file of several: the flows of the first one have ended.
+   * Gives up the holes that are too old at this time of an interface. When the clock's resolution changes, another
+   * capture has begun in the same file: the flows of the one before have ended.
    */
   declareOverdueGaps(now: bigint, interfaceId: number, tsResolution: number): StreamEvent[] {
     const events: StreamEvent[] = [];
@@ -152,8 +152,8 @@ export class TcpFeeder {
   }
 
   /**
-   * Ends what was silent for too long at this reading of an interface's clock. It gives up the holes that are too old as
-   * well, since nothing else is called while an interface is silent.
+   * Ends the flows that were silent for too long at this time of an interface. It also gives up the holes that are too
+   * old: nothing else does while an interface is silent.
    */
   expireIdle(now: bigint, interfaceId: number): StreamEvent[] {
     const events: StreamEvent[] = [];
@@ -280,14 +280,14 @@ export class TcpFeeder {
     const stream = new FlowStream(names, first, order?.resume ?? 0, overlapWindowBytes, this.stats);
     const connection = this.#book.join(names.connectionKey, names.key, packet);
     const fin = connection.fins.get(names.key);
-    // A payload behind the FIN belongs to a later life of the flow than the FIN did.
+    // A payload after the FIN belongs to a new connection, for which the old FIN does not count.
     if (fin !== undefined && signedDistance(sequence, fin) >= 0) connection.fins.delete(names.key);
     const flow = { names, stream, connection, last: packet };
     this.#flows.set(names.key, flow);
     return flow;
   }
 
-  /** A flow whose handshake was seen begins behind its SYN, so that bytes lost before its first payload are missed. */
+  /** Where a flow begins: right after its SYN if that was captured, so that lost first bytes are noticed. */
   #firstSequence(flowKey: string, sequence: number, packet: CapturedPacket): number {
     const syn = this.#book.syns.get(flowKey);
     if (
@@ -398,7 +398,7 @@ export class TcpFeeder {
   }
 }
 
-/** Whether this acknowledgement is one of the SYN, with or without the data that it carried. */
+/** Whether `ack` acknowledges the SYN, with or without the data that the SYN carried. */
 function answers(ack: number, syn: SynRecord | undefined): boolean {
   if (syn === undefined) return false;
   const ofData = signedDistance(ack, syn.isn + 1);

@@ -40,7 +40,10 @@ export function schemaSet(generations: SchemaSet['generations']): SchemaSet {
   };
 }
 
-/** By the version that a stored record names, null where its schema had none. This build may lack it. */
+/**
+ * The generation with the version that a stored record names, or null when this build lacks it. A schema without a
+ * version has null.
+ */
 export function generationNamed({ generations }: SchemaSet, version: string | null): ProtocolSchema | null {
   return generations.find(({ schema }) => (schema.schema_version ?? null) === version)?.schema ?? null;
 }

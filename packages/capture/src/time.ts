@@ -3,13 +3,16 @@
 /** The last instant that the common text form of four-digit years can name. */
 const LAST_MILLISECOND = Date.UTC(9999, 11, 31, 23, 59, 59, 999);
 
-/** With its fraction, to compare moments by. It has no room for nanoseconds: the last of a millisecond round up. */
+/**
+ * Milliseconds with their fraction, to compare moments by. Nanoseconds are too fine for that: the last ones of a
+ * millisecond round up.
+ */
 export function ticksToMilliseconds(ticks: bigint, tsResolution: number): number {
   const perSecond = BigInt(tsResolution);
   return Number(ticks / perSecond) * 1000 + (Number(ticks % perSecond) * 1000) / tsResolution;
 }
 
-/** For texts, which name the millisecond a moment lies in: the fraction is dropped before it can round up. */
+/** The millisecond that a moment lies in, for texts. The fraction is dropped before it can round up. */
 export function ticksToWholeMilliseconds(ticks: bigint, tsResolution: number): number {
   return Number((ticks * 1000n) / BigInt(tsResolution));
 }

@@ -21,7 +21,7 @@ export function xorTransform(data: Uint8Array): Uint8Array {
   const whole = data.length & ~7;
   const result = new Uint8Array(data.length);
   for (let at = 0; at < whole; at++) result[at] = data[at]! ^ MASK_BYTES[at & 31]!;
-  // The rest of a block has the same mask byte all through.
+  // The last bytes, fewer than eight, all have the same mask byte.
   const last = MASK_BYTES[whole & 31]!;
   for (let at = whole; at < data.length; at++) result[at] = data[at]! ^ last;
   return result;

@@ -34,7 +34,9 @@ export function elementType(typeName: string): string {
   return splitGeneric(name)?.[1] ?? (name.endsWith('[]') ? name.slice(0, -2) : name);
 }
 
-/** The members of an enum by their value's text: under the full name first, then under its last part. */
+/**
+ * The names of an enum's members by their number. The enum is looked for by its full name, then by the last part of it.
+ */
 export function enumValues(schema: ProtocolSchema, typeName: string): Readonly<Record<string, string>> {
   for (const name of [typeName, typeName.slice(typeName.lastIndexOf('.') + 1)])
     if (Object.hasOwn(schema.enums, name)) return schema.enums[name]!;

@@ -114,8 +114,8 @@ export interface FrameEvent extends Sighting, EncodedPacket {
   transportBody: Uint8Array | null;
   transportError: string | null;
   /**
-   * The addresses and ports of `flow`, and below its time and interface once more: readers of a match ask for them by
-   * these names, by which they are also stored with a battle's end that no match took.
+   * These fields, `arrival` and `interface` repeat others of the frame. Readers of a match ask for them by these names,
+   * which are also stored with the end of a battle that belongs to no match.
    */
   src: string;
   dst: string;

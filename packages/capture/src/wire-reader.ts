@@ -45,7 +45,7 @@ export class Reader {
 
   varuint32(): number {
     const first = this.bytes[this.position]!;
-    // Behind the end there is no byte, which is not below anything.
+    // Past the end `first` is undefined, and the comparison false.
     if (first < 0x80) {
       this.position++;
       return first;
@@ -69,11 +69,13 @@ export class Reader {
     return varintNumber(bytes, start, this.#passVarint(32));
   }
 
-  /** Its failures are stored with matches that cannot be read, so their texts stay as they are. */
+  /**
+   * Moves past a varint. The texts of its errors are stored with matches that cannot be read, so they must not change.
+   */
   #passVarint(maxBits: number): number {
     const end = varintEnd(this.bytes, this.position, maxBits);
     const fault = end < 0 ? varintFault(end) : null;
-    // It fails as every read past the end does.
+    // This throws the same error as every other read past the end.
     if (fault === 'Truncated') {
       this.position = this.bytes.length;
       this.need(1);
@@ -92,7 +94,7 @@ export class Reader {
     return varintSigned(this.bytes, start, this.#passVarint(64));
   }
 
-  /** How long a list to make room for: every element takes a byte, so a longer one cannot be read anyway. */
+  /** How many elements to make room for. Each takes at least one byte, so a larger count is false. */
   room(count: number): number {
     return Math.min(count, this.bytes.length - this.position);
   }
