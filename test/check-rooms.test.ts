@@ -30,7 +30,7 @@ test.each([
   expect(checkImports(rooms, file, source)).toHaveLength(allowed ? 0 : 1);
 });
 
-test('an import that runs back up is found, also by a detour', () => {
+test('imports in a circle are found, also by a detour', () => {
   const sources = {
     'src/main/a/1.ts': "import { X } from '../b/1.ts';",
     'src/main/b/1.ts': "import { X } from './2.ts';",
@@ -40,6 +40,6 @@ test('an import that runs back up is found, also by a detour', () => {
   expect(findCircles(new Map(Object.entries(sources)))).toEqual([]);
   const back = { ...sources, 'src/main/c.ts': "import type { X } from './a/2.ts';", 'src/main/a/2.ts': '' };
   expect(findCircles(new Map(Object.entries(back)))).toEqual([
-    'An import runs back up: src/main/a > src/main/b > src/main/c.ts > src/main/a',
+    'Imports run in a circle: src/main/a > src/main/b > src/main/c.ts > src/main/a',
   ]);
 });

@@ -1,11 +1,13 @@
-// Holds every file to the table of rooms in ARCHITECTURE.md: it imports from its own room and from those that the
-// table names, and from some of them only types. No import runs back up: what stands side by side in one folder never
-// needs itself again, by whatever way.
+// Checks every file against the table of rooms in ARCHITECTURE.md: it may import from its own room and from those that
+// the table names, from some of them only types. No imports run in a circle: of two files or folders side by side, only
+// one may need the other, also by way of others.
 import { globSync, readFileSync } from 'node:fs';
 import { dirname, join, posix } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-/** A row of the table. Folders end in "/", and stand for all below them, or only for their own files if they have rooms. */
+/**
+ * A row of the table. A folder stands for everything in it, or only for its own files when folders in it are rooms too.
+ */
 interface Room {
   folder: string;
   mayImport: readonly string[];
@@ -15,10 +17,10 @@ interface Room {
 const ROOT = join(dirname(fileURLToPath(import.meta.url)), '..');
 const HEAD = /^\| room \|.*\| may import \|$/m;
 const NAMES = /`([^`]+\/)`/g;
-/** The type mark and the name of each import. */
+/** Finds each import: whether it is for types only, and what it names. */
 const IMPORT = /(?:^(?:import|export)\b( type\b)?[^;'"]*?\bfrom |^import |\bimport\()'([^']+)'/gm;
 
-/** The rooms of the first table with such a head. */
+/** The rooms of the first table whose head is that of `HEAD`. */
 export function readRooms(document: string): Room[] {
   const table = document.slice(document.search(HEAD)).split('\n\n', 1)[0]!;
   return table.split('\n').flatMap((row) => {
@@ -46,7 +48,9 @@ export function checkImports(rooms: readonly Room[], file: string, source: strin
   });
 }
 
-/** The innermost room around a path; none for a folder that the table leaves out between others. */
+/**
+ * The innermost room around a path. There is none for a folder that the table lacks while it names others beside it.
+ */
 function roomOf(rooms: readonly Room[], path: string): Room | undefined {
   const around = rooms.filter(({ folder }) => path.startsWith(folder));
   const [room] = around.sort((a, b) => b.folder.length - a.folder.length);
@@ -55,7 +59,7 @@ function roomOf(rooms: readonly Room[], path: string): Room | undefined {
   return isDivided && path.includes('/', room.folder.length) ? undefined : room;
 }
 
-/** The ways by which files or folders that stand side by side need themselves again, each as a line for a person. */
+/** The circles of imports among files or folders that stand side by side, each as a line for a person. */
 export function findCircles(sources: ReadonlyMap<string, string>): string[] {
   const needs = new Map<string, Set<string>>();
   for (const [file, source] of sources)
@@ -69,7 +73,7 @@ export function findCircles(sources: ReadonlyMap<string, string>): string[] {
   const circles: string[] = [];
   const follow = (place: string, way: readonly string[]) => {
     const start = way.indexOf(place);
-    if (start >= 0) circles.push(`An import runs back up: ${[...way.slice(start), place].join(' > ')}`);
+    if (start >= 0) circles.push(`Imports run in a circle: ${[...way.slice(start), place].join(' > ')}`);
     if (start >= 0 || done.has(place)) return;
     for (const next of needs.get(place) ?? []) follow(next, [...way, place]);
     done.add(place);
@@ -78,7 +82,7 @@ export function findCircles(sources: ReadonlyMap<string, string>): string[] {
   return circles;
 }
 
-/** The two files, or the folders around them, that stand in the same folder. */
+/** The two files, or the folders around them, at the place where their paths part. */
 function sideBySide(a: string, b: string): [string, string] {
   const [names, others] = [a.split('/'), b.split('/')];
   const parting = names.findIndex((name, at) => name !== others[at]) + 1;

@@ -11,8 +11,8 @@ const application = spawn(process.execPath, [MAIN, ...process.argv.slice(2)], {
   stdio: 'inherit',
   env: { ...process.env, ORVANE_PAGE: server.address },
 });
-// The application ends in its own time; this process only outlives it. On Windows the console tells both of them, and
-// kill() would end the application at once.
+// A signal is passed on, and this process waits until the application has ended. On Windows the console tells both of
+// them, and kill() would end the application at once.
 const pass = (signal: NodeJS.Signals) => process.platform !== 'win32' && application.kill(signal);
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, pass);
 const [code] = await once(application, 'exit');

@@ -1,4 +1,4 @@
-// Ends well when this computer has a browser that can show the window.
+// Ends with code 0 when this computer has a browser that can show the window, else with 1.
 import { findBrowsers, isFile } from '../src/main/shell/find-browser.ts';
 import { thisUser } from '../src/main/shell/user-system.ts';
 

@@ -45,7 +45,7 @@ reads an invented evening that comes with the project, and keeps it apart from y
   --json           prints one JSON object a line: every match, then the result`;
 
 const SAMPLE = fileURLToPath(new URL('sample/evening.pcapng', import.meta.url));
-/** A smaller file is read before anyone wonders. */
+/** Only a file of at least this size shows its progress: a smaller one is read at once. */
 const LONG_FILE_BYTES = 16 * 1024 * 1024;
 
 const OUTCOMES: Record<IngestStatus, string> = {
@@ -92,7 +92,7 @@ function readCall(): Call | null {
   }
 }
 
-/** A new one each time, so that the first look always shows new matches. */
+/** A new folder each time, so that the first look always shows new matches. */
 function sampleFolder(): string {
   return mkdtempSync(join(tmpdir(), 'orvane-sample-'));
 }
@@ -179,7 +179,7 @@ function summaryOf({ matches, warnings, fatal }: ImportResult): string[] {
   return [...found, ...warnings.map(({ text }) => `! ${text}`)];
 }
 
-/** As the window words them. */
+/** What became of the boss attempts, in the words of the window. */
 function attemptLines(tally: CosmoImportTally | null): string[] {
   if (tally === null) return [];
   const { read, added, notKept, failed } = tally;
@@ -309,7 +309,7 @@ function orTrouble<Result>(work: () => Result, words: (cause: unknown) => string
 }
 
 const call = readCall();
-// Whoever reads what is printed may have enough of it before the history has.
+// A program that reads the output, such as `head`, may stop before all is printed. The import goes on.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 try {
   if (call === null) process.exitCode = 2;

@@ -12,7 +12,7 @@ export interface OpenedApplication {
   close(): Promise<void>;
 }
 
-/** Opens it on a data directory, and waits for the first list. The page must have been built. */
+/** Opens the application on a data directory, and waits for the first list. The page must have been built. */
 export async function openApplication(dataDir: string): Promise<OpenedApplication> {
   const shown = Promise.withResolvers<AppWindow>();
   const shell = createShell();

@@ -29,8 +29,8 @@ function pinnedNode() {
 }
 
 /**
- * With a bound, garbage is collected sooner: beside the game, Orvane takes a third less while it imports or captures.
- * The other settings are for Linux, where freed memory would mostly stay with the process.
+ * The bounds make Node collect garbage sooner: Orvane then takes a third less memory while it imports or captures
+ * beside the game. The other settings are for Linux, where freed memory would mostly stay with the process.
  */
 export const LEAN = {
   NODE_OPTIONS: '--max-semi-space-size=8 --max-old-space-size=1024',
@@ -39,7 +39,9 @@ export const LEAN = {
   MALLOC_MMAP_THRESHOLD_: '65536',
 };
 
-/** What every script runs in: the pinned Node first on PATH, and a place for the sources once they are compiled. */
+/**
+ * The environment of every script: the pinned Node is first on PATH, and compiled sources have a folder to be kept in.
+ */
 function environment(options = {}) {
   const path = [dirname(pinnedNode()), BIN, process.env.PATH].join(delimiter);
   const cache = join(ROOT, 'node_modules', '.cache', 'node');

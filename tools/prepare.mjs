@@ -80,7 +80,7 @@ const PAGE_SOURCES = [
 ];
 const PAGE_STAMP = join(ROOT, 'dist', 'page', '.built-from');
 
-/** One text that differs whenever a source of the page does. */
+/** A digest of the page's sources, which changes whenever one of them does. */
 function pageSources() {
   const hash = createHash('sha256');
   const add = (path) => {

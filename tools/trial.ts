@@ -56,7 +56,8 @@ function picture(folder: string, walk: string): Promise<void> {
 
 const folder = mkdtempSync(join(tmpdir(), 'orvane-trial-'));
 const record = join(folder, 'record');
-// Anybody else may have to be told how to get the right to capture, which belongs to the program itself.
+// Without root, the right to capture belongs to dumpcap's own file. The application tells how to give it to the dumpcap
+// that it finds, which must then be the real one.
 if (process.getuid?.() === 0) process.env.PATH = hearingOnlyThis(join(folder, 'bin'));
 await recordMatch(record);
 console.log('The application recorded a match and quit.');

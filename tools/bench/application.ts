@@ -14,7 +14,7 @@ import { fillStore } from './full-store.ts';
 import { longestPause } from './longest-pause.ts';
 import { type Measurement, withinLimit } from './measurement.ts';
 
-/** The best of these counts: other programs slow the same computer down for seconds at a time. */
+/** The fastest of so many rounds counts: other programs slow the same computer down for seconds at a time. */
 const ROUNDS = 3;
 const IMPORTED_MATCHES = 100;
 const PAUSE_MS = 150;
@@ -72,7 +72,7 @@ async function measure({ matches, firstMs, laterMs }: Held): Promise<Measurement
   }
 }
 
-/** As the application itself tells it, from the start of its process on. */
+/** The time from the start of the application's process until it is ready, as it prints it. */
 function launchTime(dataDir: string): number {
   const { stdout } = spawnSync(process.execPath, [MAIN, '--smoke', `--data-dir=${dataDir}`], {
     encoding: 'utf8',
@@ -110,7 +110,7 @@ interface Times {
   pause: number;
 }
 
-/** The first answer after a launch, and one after another match was imported: how soon the page has each. */
+/** How soon the page has its first answer after a launch, and the next one after another match was imported. */
 async function answerTimes(dataDir: string, question: string): Promise<Times> {
   const rounds: Times[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {

@@ -6,13 +6,13 @@ import { packetBlocks } from '../../src/main/pipeline/test-pipeline.ts';
 import { captureBytes, type Played, playEvening } from '../traffic/index.ts';
 
 const FILE_BYTES = 500e6;
-/** What a full packet carries. */
+/** The payload of a full packet, in bytes. */
 const PAYLOAD = 1460;
-/** Where a block tells when its packet came, and the packet's place in its stream. */
+/** Where the capture time lies in a packet's block, and the TCP sequence number. */
 const TIME = { start: 12, end: 20 };
 const SEQUENCE_AT = 28 + 14 + 20 + 4;
 
-/** Writes the capture; it goes when the process ends. */
+/** Writes the capture and gives its path. The file is deleted when the process ends. */
 export function eveningCapture(matches: number): string {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
   process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
@@ -29,7 +29,7 @@ export function eveningCapture(matches: number): string {
   let sequence = 0;
   for (const [index, start] of packets.entries()) {
     writeSync(file, game.subarray(start, packets[index + 1]));
-    // They follow the game's packet at once.
+    // The packets of the download have the capture time of the game's packet before them.
     game.copy(other, TIME.start, start + TIME.start, start + TIME.end);
     for (let count = 0; count < between; count++) {
       other.writeUInt32BE(sequence, SEQUENCE_AT);

@@ -4,14 +4,14 @@ import type { Protocol } from '../../src/main/pipeline/protocol.ts';
 import { storeSeason } from './season-history.ts';
 
 const SEASON_MATCHES = 300;
-/** Whole weeks that hold a season, so that a copied match keeps its place in the week. */
+/** A season's length, in whole weeks, so that a copied match stays on its day of the week. */
 const SEASON_DAYS = 8 * 7;
 /** How far the game's match ids rise in a season: they carry the seconds in their upper half. */
 const SEASON_IDS = BigInt(SEASON_DAYS * 24 * 60 * 60) << 32n;
 
 type Driver = Store['driver'];
 
-/** Tables with rows of a match. What was said during its draft is left out: nothing reads it for the player. */
+/** The tables with rows of a match. `draft_events` is left out, since no screen needs it. */
 const TABLES = [
   'matches',
   'match_players',

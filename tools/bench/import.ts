@@ -16,7 +16,7 @@ import { type Measurement, withinLimit } from './measurement.ts';
 
 const MATCHES = 100;
 const SELF = fileURLToPath(import.meta.url);
-/** In turns, so that all meet the same load; the best of each counts. */
+/** All are measured in turns, so that they meet the same load. The fastest of so many rounds counts. */
 const ROUNDS = 3;
 
 interface Reading {

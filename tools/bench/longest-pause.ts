@@ -1,6 +1,6 @@
 // Tells how long the main process let others wait at most while it did some work.
 
-/** Counts from the first moment on, which timers would miss. */
+/** The longest time in ms between two turns of the event loop, from the moment the work begins. */
 export async function longestPause(work: () => Promise<unknown>): Promise<number> {
   let longest = 0;
   let last = performance.now();

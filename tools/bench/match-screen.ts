@@ -7,7 +7,7 @@ import { painted, watchWork } from '../page/page-work.ts';
 import { sampleAnswers } from '../page/sample-answers.ts';
 import { type Measurement, withinLimit } from './measurement.ts';
 
-/** The best of these counts: other programs slow the same computer down for seconds at a time. */
+/** The fastest of so many rounds counts: other programs slow the same computer down for seconds at a time. */
 const ROUNDS = 8;
 
 export async function bench(): Promise<Measurement[]> {

@@ -7,7 +7,7 @@ const BENCHMARKS = ['application', 'import', 'live', 'match-screen', 'memory'];
 
 const wanted = process.argv.slice(2);
 
-// A process of its own for each: the next one would be charged with the memory that it took.
+// Each benchmark runs in a process of its own: the next one would else be charged with its memory.
 if (process.send) {
   console.error(`${wanted[0]} ...`);
   const { bench }: { bench: () => Promise<Measurement[]> } = await import(`./${wanted[0]}.ts`);

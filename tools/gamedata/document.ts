@@ -20,8 +20,8 @@ const write = (value: unknown, depth: number, step: string, indent: string): str
 };
 
 /**
- * The digest of a table's content, whatever the form it is written in. The data files name each table they were made from
- * with it, as "tables/NAME.json": a real game has such files, the invented one has its tables in world.ts.
+ * The digest of a table's content, however it is written. Data files name the tables that they were made from, with
+ * this digest, as "tables/NAME.json". The tables of the invented game have no such files: they stand in world.ts.
  */
 export const tableDigest = (table: unknown): string => sha256Hex(JSON.stringify(table));
 

@@ -221,7 +221,7 @@ const sheetGlyphs: Readonly<Record<SheetStat, Glyph>> = {
   eff_resist: 'order',
 };
 
-/** The first word that a name of a stat or status holds tells its drawing. */
+/** The first of these words that occurs in the name of a stat or status decides its drawing. */
 const meanings: readonly (readonly [word: string, glyph: Glyph])[] = [
   ['CRITICAL_DAMAGE', 'spark'],
   ['CRIT_DAMAGE', 'spark'],
@@ -284,7 +284,7 @@ const familyShades: readonly Shades[] = [
   elementShades.chaos,
 ];
 
-/** Festival gear is of several sets, so that none of them gives it a colour. */
+/** The colours of a gear family's set. Festival gear belongs to several sets, so it has none of their colours. */
 const shadesOfFamily = (family: string): Shades =>
   familyShades[gearSets.findIndex((set) => set.family.toUpperCase() === family)] ?? elementShades.order;
 

@@ -29,8 +29,8 @@ const earlierEntries = (manifest: string): Readonly<Record<string, IconEntry>> =
   existsSync(manifest) ? JSON.parse(readFileSync(manifest, 'utf8')).entries : {};
 
 /**
- * Writes the icons and their manifest. An icon whose drawing has not changed keeps its file, so that another
- * computer's encoder does not touch all of them.
+ * Writes the icons and their manifest. An icon whose drawing has not changed keeps its file: another computer's encoder
+ * may write other bytes for the same drawing.
  */
 export const writeIcons = async (dir: string): Promise<void> => {
   mkdirSync(dir, { recursive: true });

@@ -484,7 +484,10 @@ function isEnum(type: string): boolean {
   return Object.hasOwn(ENUMS, element.slice(element.lastIndexOf('.') + 1));
 }
 
-/** Names that say nothing, as a client's build has them: the same for the same word, different within one scope. */
+/**
+ * Names without a meaning, as in the game's own files. A word always gets the same name, and no two words of a scope
+ * share one.
+ */
 function opaqueNames(words: string[], scope: string): Map<string, string> {
   const names = new Map<string, string>();
   const taken = new Set<string>();

@@ -13,7 +13,7 @@ import { startIntake } from './service.ts';
 
 const MATCHES = 500;
 const KILLS = 20;
-/** So many are new at each start, so that each has something to upload. */
+/** So many matches are added before each start, so that there is always something to upload. */
 const MATCHES_AT_ONCE = MATCHES / KILLS;
 /** Long enough that many kills come between a request and its answer. */
 const INTAKE_DELAY_MS = 250;
@@ -80,7 +80,9 @@ await first.close();
 
 intake.delayMs = INTAKE_DELAY_MS;
 const matchIds: string[] = [];
-/** How long an upload takes right now, as far as the kills have shown. */
+/**
+ * In ms: each kill comes within this time after an upload began. It grows when a kill came before the first request.
+ */
 let span = 2_000;
 for (let kill = 1; kill <= KILLS; kill++) {
   matchIds.push(...play(matchIds.length));
@@ -101,7 +103,7 @@ for (let kill = 1; kill <= KILLS; kill++) {
 
 intake.delayMs = 0;
 const last = await launch();
-// One run sends only so many bundles: while more are left, it ends "idle".
+// One upload sends only a few bundles. While more are left, it ends as "idle".
 let status: UploadStatus;
 do {
   status = await last.evaluate<UploadStatus>('orvane.upload.now()');

@@ -14,7 +14,7 @@ interface Reply {
   headers?: Record<string, string>;
 }
 
-/** What the service can do instead of its work. */
+/** What the service can be told to do instead of its work. */
 export type Fault =
   | Reply
   /** Breaks the connection off, before or after the work is done. */
@@ -111,7 +111,7 @@ function flood(response: ServerResponse): void {
   more();
 }
 
-/** As old servers answer: without a length, the connection tells the end. */
+/** Answers as old servers do, without a length: the answer ends where the connection is closed. */
 function trickle(response: ServerResponse): void {
   response.removeHeader('transfer-encoding');
   response.writeHead(200).write('{');

@@ -5,11 +5,11 @@ import { MESSAGES, NAMESPACES } from '@orvane/shared';
 
 const ROOT = join(import.meta.dirname, '../..');
 
-/** Texts in quotes that begin with a namespace; what a template fills in may be anything. */
+/** Finds quoted texts that begin with a namespace. A part that a template fills in may be anything. */
 const ASKED = new RegExp(`(['"\`])((?:${NAMESPACES.join('|')})\\.(?:\\$\\{[^}]*\\}|[^'"\`\\s$])+)\\1`, 'g');
-/** What a template puts behind a key that stands elsewhere. */
+/** Finds endings that a template adds to a key, as in `${key}.title`. */
 const ENDING = /`\$\{\w+\}(\.[\w.-]+)`/g;
-/** The words of a coded value are asked for by their group. */
+/** Finds the groups of coded values: a group is asked for as a whole. */
 const ENUM_GROUP = /\benum(?:Word|Value)\('([\w-]+)'/g;
 const HOLE = /\$\{.*?\}/;
 

@@ -7,7 +7,7 @@ import { build } from 'vite';
 import { browserScript } from './browser-script.ts';
 import { BUILT_PAGE, PAGE_CONFIG } from './config.ts';
 
-// Tests run the build too, and their surroundings would make it one for development.
+// Tests run the build too, and their own NODE_ENV would make it a build for development.
 process.env.NODE_ENV = 'production';
 
 /** By the names under which the main process reads them. */

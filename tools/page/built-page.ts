@@ -8,8 +8,8 @@ const RUN = fileURLToPath(new URL('../run.mjs', import.meta.url));
 let building: Promise<unknown> | null = null;
 
 /**
- * The folder of the page, which each process looks at once. The build is a command of its own, so that what it prints does
- * not come among the lines of a test.
+ * The folder of the built page. Each process has it built once, by a command of its own, whose output does not get
+ * among the lines of a test.
  */
 export async function builtPage(): Promise<string> {
   building ??= promisify(execFile)(process.execPath, [RUN, 'build']);

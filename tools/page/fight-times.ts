@@ -6,10 +6,10 @@ import { openPage } from './opened-page.ts';
 import { painted, shown, watchWork } from './page-work.ts';
 import { BATTLE_TAB, goToScreen } from './ways.ts';
 
-/** Three times as many as the longest fight of the sample has. */
+/** How many steps the measured fight has: three times as many as the longest one of the sample. */
 const STEPS = 300;
 const STEPS_WALKED = 40;
-/** So many fill a window. */
+/** So many steps fill the window. */
 const STEPS_SEEN = 8;
 
 interface FightTimes {

@@ -14,8 +14,8 @@ import { PAGE_ORIGIN, type Tab } from '../../src/main/shell/tab.ts';
 import { builtPage } from './built-page.ts';
 
 /**
- * What the browser does without. Only the last list of these counts, so it also names what Playwright turns off and
- * the page could meet.
+ * Features that the browser turns off. It obeys only the last such list, so this one also names those of Playwright's
+ * own list that the page could meet.
  */
 const UNUSED_FEATURES = [
   // Pages of the browser's own behind the address field, which cost more work than ours.

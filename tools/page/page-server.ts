@@ -7,7 +7,10 @@ import { PAGE_CONFIG } from './config.ts';
 import { HOT_HEAR, HOT_TELL } from './hot-addresses.ts';
 
 const HOT_SOCKET = fileURLToPath(new URL('./hot-socket.ts', import.meta.url));
-/** A window that has gone asks no more; one that waits is answered before it gives up. */
+/**
+ * A request for messages is answered after this time at the latest. A window that asks nothing for much longer has
+ * gone.
+ */
 const ANSWER_MS = 20_000;
 const GONE_MS = 3 * ANSWER_MS;
 

@@ -29,7 +29,7 @@ Steps are taken in their order, each as often as needed, before the picture:
 
 A selector is one of Playwright: "text=Battle", "#id", ".row >> nth=2".`;
 
-// The place in this file helps nobody who has mistyped a name.
+// Prints the message alone: a stack trace does not help somebody who has mistyped a name.
 process.on('uncaughtException', ({ message }) => {
   console.error(`${message}\n\nnode tools/run.mjs picture --help tells what can be chosen.`);
   process.exit(1);

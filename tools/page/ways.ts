@@ -18,7 +18,7 @@ export const SCREENS: readonly string[] = [
   ...Object.keys(DETAILS),
 ];
 
-/** A control that cannot be found is a mistake to hear of soon. */
+/** A control that is not there after this time is missing: the usual wait is much longer. */
 export const SOON = { timeout: 5_000 };
 
 export async function goToScreen({ page, settled }: OpenedPage, screen: string): Promise<void> {

@@ -27,7 +27,7 @@ interface PackRelease {
   keypair: ShareKeypair;
 }
 
-/** The pointer is written last: whoever asks meanwhile gets the pack before. */
+/** The file that names the newest pack is written last: whoever asks before that still gets the pack before. */
 export function publishPack(
   folder: string,
   { sequence, minAppVersion, sources, keypair }: PackRelease,

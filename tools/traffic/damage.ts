@@ -28,7 +28,7 @@ interface Strike {
   context: Value;
 }
 
-/** Each element has the better of the next; order and chaos of each other. */
+/** The element that each element is strong against. */
 const BEATS: Record<Element, Element> = {
   sun: 'moon',
   moon: 'star',
@@ -37,12 +37,12 @@ const BEATS: Record<Element, Element> = {
   chaos: 'order',
 };
 
-/** A roll as high as the difference still hits. */
+/** The chance to hit. The 1 is there because a roll equal to the difference still hits. */
 function hitChance(attacker: Fighter, target: Fighter): number {
   return Math.min(CERTAIN, Math.max(0, accuracyOf(attacker) - target.evasion + 1));
 }
 
-/** One roll a target, which all hits of a skill on it share. */
+/** Rolls how a skill meets one target. All of its hits on that target share the outcome. */
 export function rollOutcome(attacker: Fighter, target: Fighter, random: Rng): HitOutcome {
   if (random.int(0, CERTAIN - 1) >= hitChance(attacker, target)) return 'Evade';
   const critical = Math.min(critOf(attacker), CERTAIN) - target.critResist;

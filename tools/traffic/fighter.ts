@@ -22,7 +22,7 @@ const LEADER_SPEED = 10;
 type Status = Extract<(typeof needs)[number], { buff: number }>;
 const statuses = needs.filter((need): need is Status => need.buff !== null);
 
-/** The buff behind each need that works through one, and the one of a unit whose toughness is broken. */
+/** The ids of buffs: one for each need that works through a buff, and one for a unit whose toughness is broken. */
 export const BUFF = {
   ...(Object.fromEntries(statuses.map(({ key, buff }) => [key, buff])) as Record<Status['key'], number>),
   broken: 3001,

@@ -12,11 +12,13 @@ interface LiveOptions {
 }
 
 const { pid, platform } = process;
-/** Linux answers to every address that begins with 127: there, processes can play at the same time. */
+/** On Linux each process plays on an address of its own, so that several can play at the same time. */
 const HOST = platform === 'linux' ? `127.${pid >> 16}.${(pid >> 8) & 255}.${pid & 255}` : '127.0.0.1';
 /** By this filter a capture hears what this process plays, and nothing else. */
 export const PLAYED_HERE = `tcp and host ${HOST}`;
-/** One for each role. In capture files the arena's differs from match to match; here each would need a server. */
+/**
+ * One port for each role. In capture files the arena's port differs from match to match: here each would need a server.
+ */
 const PORTS = { lobby: 9300, arena: 9301, raid: 9302 };
 
 /** Both ends of a connection. */

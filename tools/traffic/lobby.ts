@@ -109,8 +109,8 @@ export function openRankedPage(evening: Evening, withHistory: boolean): Rotation
 }
 
 /**
- * What the list of results holds of the day before, for a player about whom nothing is known yet. The rating stands still
- * in them, so that it is the same when the evening begins.
+ * Results of the day before, for the list of a player about whom nothing is known yet. The rating does not change in
+ * them, so it is the same when the evening begins.
  */
 export function earlierResults(startMs: number, random: Rng): Value[] {
   return [1, 2, 3].map((place) => {

@@ -41,7 +41,7 @@ export function lz4Frame(data: Uint8Array, { checksum = false } = {}): Uint8Arra
   return out.bytes.slice(0, out.length);
 }
 
-/** The next call writes over the answer. */
+/** Compresses one block. The next call writes over the answer. */
 function compressBlock(block: Uint8Array): Uint8Array {
   packed.length = 0;
   const matchEnd = block.length - LAST_LITERALS;

@@ -156,8 +156,8 @@ export function buildOf(account: Account, templateId: number): Build {
 }
 
 /**
- * What a class is built with: the id of the set that four pieces are of, that of the other two, and the ids of the main
- * stats that can be chosen.
+ * How a class is geared: the ids of the set with four pieces and of the set with two, and those of the three main stats
+ * that can be chosen.
  */
 interface Fashion {
   anchor: number;

@@ -1,5 +1,5 @@
-// The records that several packets carry: players, their Champions, and the state of a battle's end. The names of their
-// positions stand in tools/gamedata/protocol.ts; whatever nothing here depends on has any plausible value.
+// The records that several packets carry: players, their Champions, and the state of a battle's end.
+// tools/gamedata/protocol.ts names their positions. Fields that nothing here depends on have any plausible value.
 import { breakSkills, type Element, type UnitClass } from '../gamedata/world.ts';
 import type { Value } from './encode.ts';
 import type { Fight } from './fight.ts';

@@ -1,4 +1,5 @@
-// Builds the page that shows every piece of the kit. Anew each time: it is for those who change the pieces.
+// Builds the page that shows every piece of the kit. It is built anew each time, since its readers are changing the
+// pieces.
 import { fileURLToPath } from 'node:url';
 import { build, type Rolldown } from 'vite';
 import type { Serve } from '../../../src/main/shell/shell.ts';
