@@ -172,7 +172,7 @@ export interface CatalogInfo {
   iconBaseUrl: string;
   files: { name: string; entries: number; build: string | null }[];
   icons: { fileCount: number; totalBytes: number; budgetBytes: number } | null;
-  /** The commits of the tools that took these files out of the game. */
+  /** The commits of the tools that extracted these files from the game. */
   ripper: { head: string | null; bridgesCommit: string; bridgesDirty: boolean } | null;
   art: CatalogArt;
 }
@@ -214,7 +214,7 @@ export interface UpdaterStatus {
   reason: CodedMessage | null;
   feedUrl: string | null;
   feedSource: 'settings' | 'build' | null;
-  /** The feed that the build itself carries, whatever the last check used. */
+  /** The feed that is built in. The last check may have used another one, from the settings. */
   buildFeedUrl: string | null;
   currentVersion: string;
   available: { version: string; releaseDate: string | null; notes: string | null } | null;

@@ -1,4 +1,4 @@
-// One fight as the page plays it back: steps with the whole board after each, and what the analyses say of it.
+// One fight as the page plays it back: its steps, the whole board after each step, and the analyses of the fight.
 import type { CodedMessage } from '../app/coded-message.ts';
 import type { SideName, TeamName } from './matches.ts';
 
@@ -107,7 +107,7 @@ export interface TeamBoard {
 
 export type Board = Record<SideName, TeamBoard>;
 
-/** One hit's figures as the server worked them out. */
+/** The figures from which the server computed the damage of one hit. */
 export interface BreakdownView {
   base: number;
   scale: number;
@@ -254,7 +254,7 @@ export type StepEvent =
       guard: StepGuard | null;
       declared: DeclaredPick | null;
     } & StepEffects)
-  /** `winnerRaw` is the game's own word, which is shown where it names neither side. */
+  /** `winnerRaw` is the winner in the game's own word. It is shown if it names neither side. */
   | { kind: 'result'; winner: SideName | null; winnerRaw: string | null; turns: number | null }
   | { kind: 'addedDamage'; groups: { buffId: number; targets: TargetFold[] }[] }
   | { kind: 'unitDead'; unitId: number }
@@ -437,7 +437,7 @@ export interface BattleLogView {
   matchId: string;
   /** Against other players, or against the game. */
   mode: 'pvp' | 'pve';
-  /** What the texts call the other side. */
+  /** The word for the other side in the texts. */
   foe: 'opponent' | 'boss';
   defConstant: number;
   notes: FightNote[];

@@ -1,4 +1,4 @@
-// A build in one English line, as the diagnostics and the copied report name it.
+// Describes a build of Orvane in one English line, for the Diagnostics screen and the copied report.
 import type { BuildStamp } from './application.ts';
 
 const SHORT_COMMIT = 7;

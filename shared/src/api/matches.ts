@@ -42,7 +42,7 @@ export interface SideView {
   team: TeamName;
 }
 
-/** What the page words one of the `holds` by: a quality issue, a hold of the decoder, or something unknown. */
+/** The meaning of one of the `holds`: a quality issue, a hold of the decoder, or something unknown. */
 export type HoldInfo =
   | { source: 'quality'; code: string; side: SideName | null }
   | { source: 'engine'; kind: string }
@@ -345,7 +345,7 @@ export type SliceWarningInfo = { code: 'evidence-slice-incomplete' } & (
 );
 
 export interface MatchDetailView extends MatchSummaryView {
-  /** What `self` and `opponent` hold, and each side's units. */
+  /** The same sides as `self` and `opponent`, with the details of their units. */
   sides: { self: SideDetailView; opponent: SideDetailView };
   rotation: { weekOf: string | null; entries: RotationEntryView[] | null };
   timing: {

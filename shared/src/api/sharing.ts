@@ -14,17 +14,17 @@ export interface SkipCount {
     | 'not-found'
     | 'invalid';
   count: number;
-  /** What is wrong with the first of them, when they are invalid. */
+  /** For the reason 'invalid': what is wrong with the first of these matches. */
   error?: CodedMessage;
 }
 
 export interface SharePreview {
-  /** Many matches are being read for the first time: the counts are not to be told. The next answer waits for them. */
+  /** Set while many matches are read for the first time. The counts are not right before the next answer. */
   preliminary?: true;
   qualifying: number;
   matchIds: string[];
   newOrChanged: number;
-  /** How many of these left in a file before, without a record that would tell if they have changed since. */
+  /** How many of `newOrChanged` were exported before, without a record that tells if they have changed since. */
   unrecorded?: number;
   skipped: SkipCount[];
   publicKey: string;
@@ -36,7 +36,7 @@ export interface SharePreview {
   clientBuild: string | null;
 }
 
-/** The file beside an export that vouches for its matches' slices, and how many it could not take in. */
+/** The evidence manifest, a file that vouches for the slices of an export's matches. `absent` counts missing slices. */
 export interface ManifestOutcome {
   path: string | null;
   committed: number;
@@ -49,13 +49,13 @@ export interface ExportedFile {
   contributions: number;
   bytes: number;
   sha256: string;
-  /** Absent where nothing is known of a manifest. */
+  /** Absent when nothing is known of a manifest. */
   evidence?: ManifestOutcome;
 }
 
 /** Why an export wrote only some of its files. */
 export interface ExportStop {
-  /** The file at which it stopped, and whether that one was still written. */
+  /** The file at which the export stopped. `written` tells whether this file was still written. */
   path: string;
   written: boolean;
   error: CodedMessage;
@@ -63,21 +63,21 @@ export interface ExportStop {
 
 export interface ExportResult {
   cancelled: false;
-  /** The first file's. */
+  /** The path of the first file. */
   path: string | null;
   contributions: number;
   matchIds: string[];
   bytes: number;
-  /** Null for several files, which have one each. */
+  /** The hash of a single file. For several files it is null, and `files` has a hash for each. */
   sha256: string | null;
   skipped: SkipCount[];
   files: ExportedFile[];
-  /** How many stayed because the same had left before. */
+  /** How many matches were left out, as they were exported before and have not changed. */
   unchanged?: number;
   stopped?: ExportStop;
 }
 
-/** The player chose no file. It reads like an export of nothing. */
+/** The answer when the player chose no file. It has the fields of an export without matches. */
 export interface ExportCancelled {
   cancelled: true;
   path: null;

@@ -1,5 +1,5 @@
-// The names of the request channels and of the pushed events: the whole contract between the main process and the bridge
-// script. What each of them carries stands in `contract.ts`, as types alone.
+// The names of the request channels and of the pushed events between the main process and the bridge script. The types
+// of their data are in `contract.ts`.
 
 export const IPC = {
   appInfo: 'app.info',

@@ -2,7 +2,7 @@
 
 let segmenter: Intl.Segmenter | null = null;
 
-/** Texts in which every code unit is a character of its own. Most texts are, and the slow segmenter is spared. */
+/** Texts in which every code unit is one character. Most texts are like that, and do not need the slow segmenter. */
 const APART = /^[ -~\u4E00-\u9FFF\uAC00-\uD7A3]*$/;
 
 /** The characters of a text as a reader counts them. */

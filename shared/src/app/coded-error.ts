@@ -1,7 +1,7 @@
-// A failure that already has its words for the player, and how such words travel to the page.
+// An error with a message for the player, and the prefix that marks such a message on its way to the page.
 import type { CodedMessage } from './coded-message.ts';
 
-/** Stands before the JSON of a coded message in the message of a refused request. */
+/** In the error text of a failed request, this prefix is followed by a coded message as JSON. */
 export const IPC_ERROR_PREFIX = 'orvane-error:';
 
 export class CodedError extends Error {

@@ -1,17 +1,17 @@
-// A text for the player as a code, its parameters and its English words: what crosses from process to process.
+// A text for the player, as it is sent between processes: a code, its parameters and the English text.
 
 export type CodedParam = string | number | CodedMessage;
 export type CodedParams = Readonly<Record<string, CodedParam>>;
 
 export interface CodedMessage {
-  /** A namespace of the message catalogs, a dot and a key of that namespace. */
+  /** The message's key in the catalogs, such as "error.reason.locked". */
   readonly code: string;
   readonly params?: CodedParams;
   /** The English text. */
   readonly text: string;
 }
 
-/** Whether a value that came from elsewhere has the form of a coded message. */
+/** Whether a value of any type is a coded message. */
 export function isCoded(value: unknown): value is CodedMessage {
   if (!isRecord(value)) return false;
   const { code, text, params } = value;
@@ -27,7 +27,7 @@ export function textOf(message: string | CodedMessage): string {
   return typeof message === 'string' ? message : message.text;
 }
 
-/** Whether two messages say the same in English; a plain text and a coded message never do. */
+/** Whether two messages have the same code and English text. A plain text never equals a coded message. */
 export function sameCoded(a: string | CodedMessage, b: string | CodedMessage): boolean {
   if (typeof a === 'string' || typeof b === 'string') return a === b;
   return a.code === b.code && a.text === b.text;

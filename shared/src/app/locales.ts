@@ -29,7 +29,7 @@ export function isUiLocale(tag: string): tag is UiLocale {
   return (UI_LOCALES as readonly string[]).includes(tag);
 }
 
-/** The interface language for a data language: the override, else the same language where it may be shown. */
+/** The interface language: the override if there is one, else the data language if it has a translation to show. */
 export function uiLocaleFor(
   data: Locale,
   { override = null, drafts }: { override?: InterfaceLocale | null; drafts: boolean },

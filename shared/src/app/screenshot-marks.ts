@@ -43,7 +43,7 @@ export function marked(name: Mark, value?: string): string {
 /** The first row of the list on the screen. Lists of earlier screens are still in the page, but hidden. */
 export const FIRST_ROW = 'main > :not([hidden]) ul li button';
 
-/** What the id of a tab ends in. */
+/** The end of a tab's element id. */
 export function tabEnding(key: string): string {
   return `-tab-${key}`;
 }

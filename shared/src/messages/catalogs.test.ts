@@ -88,7 +88,7 @@ describe('the message catalogs', () => {
       const core = createMessageCore<MessageKey>({ catalogs: MESSAGES, locale: () => locale });
       core.setStrict(true);
       for (const [key, source] of messagesOf('en')) {
-        // A number serves every kind of argument.
+        // A number is valid for every kind of argument.
         const params = Object.fromEntries([...shapeOf(source).arguments].map((name) => [name, 3]));
         expect(core.text(key, params)?.value, key).toBeTruthy();
       }

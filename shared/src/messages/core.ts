@@ -1,4 +1,5 @@
-// Words a message in the interface language: the catalogs' ICU texts, with English wherever a language lacks one.
+// Turns message keys into text in the interface language, from the ICU texts of the catalogs. If a language lacks a
+// text, the English one is used.
 import {
   createLiteralElement,
   isLiteralElement,
@@ -56,7 +57,7 @@ interface MessageCore<Key extends string> {
     key: Key,
     values?: Readonly<Record<string, CodedParam | N | TagRenderer<N>>>,
   ): Worded<string | (string | N)[]> | null;
-  /** The words of a coded message; its own English text stands in where the catalogs fail. */
+  /** The text of a coded message. If the catalogs cannot give it, it is the English text in the message. */
   coded(message: string | CodedMessage, english?: boolean): Worded;
   /** Parses all messages of a namespace in advance, so that their first use is quick. */
   ready(namespace: string): void;
@@ -78,7 +79,7 @@ type Values = Readonly<Record<string, unknown>>;
 
 export function createMessageCore<Key extends string = string>(options: {
   catalogs: Catalogs;
-  /** Asked each time a message is worded. */
+  /** Returns the present interface language. Called for every message. */
   locale: () => InterfaceLocale;
 }): MessageCore<Key> {
   const { catalogs } = options;

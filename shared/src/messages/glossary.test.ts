@@ -1,4 +1,4 @@
-// One word for one thing: where the English text has a term, a translation has the word chosen for it.
+// Each term of the English texts has one fixed word in every translation.
 import { expect, it } from 'vitest';
 import { MESSAGES } from './catalogs.ts';
 import { EN } from './en.ts';

@@ -1,4 +1,4 @@
-// A fight step by step: what it came to, how everyone stood at the selected step, and every step in its turn.
+// A fight: its results, the board as it was at the selected step, and the list of all steps.
 import type { BattleLogView } from '@orvane/shared';
 import { type KeyboardEvent, memo, useCallback, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';

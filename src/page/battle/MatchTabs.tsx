@@ -1,4 +1,4 @@
-// The two views of a fight: what it came to, and how it went.
+// The tabs of a match or a boss attempt: the summary, and the fight step by step.
 import { t } from '../kit/messages.tsx';
 import { Tabs } from '../kit/Tabs.tsx';
 

@@ -133,7 +133,7 @@ function actorsOf(
   return actors;
 }
 
-/** The Break Skill's name, or one made from its skill id. The id is null when unknown, and the info's when left out. */
+/** The Break Skill's name, or one made from `skillId`, which is null if it is unknown. */
 export function breakSkillName(
   info: BreakSkillInfo | null,
   skillId: number | null = info?.skillId ?? null,

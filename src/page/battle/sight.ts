@@ -41,7 +41,7 @@ export function followSelected(fight: Element): void {
   showSelected(fight);
 }
 
-/** Makes a change that adds or removes steps, and keeps the selected step in its place on the screen. */
+/** Makes a change that adds or removes lines above the selected step, and keeps the step in place on the screen. */
 export function holdSelected(fight: Element, change: () => void): void {
   const before = topOf(selectedIn(fight));
   flushSync(change);

@@ -1,4 +1,4 @@
-// One attempt at a boss of the Cosmo Gate: what it came to, against the best one, and its fight.
+// One attempt at a boss of the Cosmo Gate: its result, compared with the best attempt, and its fight.
 import { type CosmoAttemptDetail, type CosmoBossSummary, mark } from '@orvane/shared';
 import { useState } from 'react';
 import { BattleLogPanel } from '../battle/BattleLogPanel.tsx';

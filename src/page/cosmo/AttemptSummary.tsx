@@ -1,4 +1,4 @@
-// What an attempt came to: its score against the best one here, both sides at the end, and what was kept of it.
+// The result of an attempt: its score, compared with the best one, both sides at the end, and what was kept of it.
 import type { CosmoAttemptDetail, CosmoCheck } from '@orvane/shared';
 import { formatDuration, formatInteger, formatList, formatSigned, formatWhen } from '../kit/formatters.ts';
 import { Facts, Notice, Section } from '../kit/layout.tsx';

@@ -30,7 +30,7 @@ import {
 } from './words.ts';
 import './Attempts.css';
 
-/** Rows a page, and the least that a reload fetches. */
+/** How many attempts a page has, and a reload fetches at least. */
 const COSMO_PAGE = 50;
 
 interface AttemptsScreenProps {

@@ -12,7 +12,7 @@ export interface Sitting {
   best: number | null;
 }
 
-/** Starts a new sitting after each pause longer than `gap`, in ms. An attempt without a time starts none. */
+/** Starts a new sitting after each pause longer than `gap`, in ms. An attempt without a time never starts one. */
 export function sittings(rows: readonly CosmoAttemptRow[], gap = SESSION_GAP_MS): Sitting[] {
   const groups: CosmoAttemptRow[][] = [];
   let last: number | null = null;

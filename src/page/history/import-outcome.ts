@@ -1,4 +1,4 @@
-// What an import came to, in words: a passing message where all went well, a notice where it did not.
+// The result of an import in words: a toast if all went well, else a notice.
 import {
   type CosmoImportTally,
   type ImportCancelled,

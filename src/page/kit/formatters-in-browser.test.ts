@@ -1,4 +1,4 @@
-// What only the browser's own language data tells: the clocks, ranges and characters that players will see.
+// Formats that depend on the language data of the browser, which differs from that of Node.
 import { ENGLISH_STATE, type InterfaceLocale } from '@orvane/shared';
 import type { CDPSession, Page } from 'playwright-core';
 import { expect, it } from 'vitest';

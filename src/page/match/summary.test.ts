@@ -55,7 +55,7 @@ describe('the notice of a match that does not count', () => {
     ['complete', {}, slice, null],
     ['complete', { holds: ['a'], holdInfo: [conflict] }, slice, 'This match is not counted'],
     ['held', { holds: ['a'], holdInfo: [lostStart] }, slice, 'the capture lost its battle start'],
-    // An issue of the data does not keep the start from being the reason, a conflict does.
+    // The missed start stays the only reason beside an issue of the data, but not beside a conflict.
     [
       'held',
       { holds: ['a', 'b'], holdInfo: [lostStart, quality], issues: ['b'] },

@@ -1,4 +1,4 @@
-// A bar that shows how much is left of a whole, for readers of the screen too.
+// A bar that shows how much is left of a whole, with a label for screen readers.
 import type { ReactNode } from 'react';
 import './Meter.css';
 

@@ -58,7 +58,7 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
       <span className="unit-plate__name" {...(info.name !== null && gameText())} {...tipProps(chanceTip)}>
         {info.name === null ? <Numbered name={name} /> : name}
       </span>
-      {/* The tip has the unit's chances. A screen reader says them with the name, without a way to the tip. */}
+      {/* A screen reader says the unit's chances with its name, so that nobody has to look for them in the tip. */}
       <SpokenTip tip={{ ...chanceTip, title: null }} />
       <div className="unit-plate__tags">
         {guarding && (

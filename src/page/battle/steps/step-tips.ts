@@ -1,4 +1,4 @@
-// Why a skill went where it went: the tips of its name and of the chips before it.
+// The tips on a skill's name and on the chips before it: why the skill was used on this target.
 import type { BreakSkillInfo, DeclaredPick, StepGuard } from '@orvane/shared';
 import { breakSkillLevel, sideSelect, wireSlotLabel, wireSlotTerm } from '../../kit/labels.ts';
 import { t } from '../../kit/messages.tsx';

@@ -1,4 +1,4 @@
-// The lines that tell what a step cost each unit it hit, or gave to those it healed.
+// The lines of a step that tell how much damage or healing each unit got.
 import type { HealFold, PreventedBy, ShareFold, TargetFold } from '@orvane/shared';
 import { formatList } from '../../kit/formatters.ts';
 import { t } from '../../kit/messages.tsx';

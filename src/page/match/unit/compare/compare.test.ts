@@ -1,4 +1,4 @@
-// Which rows of two builds differ, and which cannot be compared since a build did not say enough.
+// Which rows of two builds differ, and which cannot be compared, as too little was captured.
 import type { GearPieceView, SheetPotentialRow, StatLineView, UnitDetail } from '@orvane/shared';
 import { renderToStaticMarkup } from 'react-dom/server';
 import { describe, expect, it, test } from 'vitest';
@@ -60,7 +60,7 @@ describe('gear', () => {
   it('leaves open what a piece without a slot leaves open', () => {
     const two = (gone: [string, string], ids: [number, number]) =>
       gear({ [gone[0]]: null, [gone[1]]: null }, [piece(ids[0], null), piece(ids[1], null)]);
-    // The same two places are empty on both sides: the loose pieces can only stand there.
+    // Both builds have the same two empty slots, so the pieces without a slot must belong there.
     expect(rows(two(['Shoes', 'Ring'], [70, 71]), two(['Shoes', 'Ring'], [80, 81]))).toEqual([
       ...['same', 'same', 'same', 'slot?', 'same', 'slot?'],
       ...['differs', 'differs'],

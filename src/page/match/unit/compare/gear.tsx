@@ -29,7 +29,7 @@ const SLOT_UNKNOWN = { ...UNKNOWN, slotUnknown: true };
 
 /**
  * A capture may not tell in which slot a piece was worn. Such a piece is compared with the most likely piece of the
- * other build. If several are possible, the row says "unknown" and not "different".
+ * other build. If several are possible, the row is marked as unknown and not as different.
  */
 export function gearRows(subject: Pieces, other: Pieces): CompareRow[] {
   const right = placePieces(other.equipment);
