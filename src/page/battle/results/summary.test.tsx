@@ -45,7 +45,7 @@ test('a unit that fell is told apart from one that came back', () => {
     'fell once and was revived; ended at 10 of 1,000 HP',
     'fell once; ended at 0 of 1,000 HP',
   ]);
-  expect(healedFact('board.summary.wasHealed', 0, 0)).toBeNull();
+  expect(healedFact('got', 0, 0)).toBeNull();
 });
 
 test('luck names the guards, and says where there was nothing to be lucky with', () => {

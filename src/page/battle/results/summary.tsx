@@ -247,8 +247,8 @@ function summaryTip(unit: UnitFightRow, names: BattleNames): TipContent {
       t('board.summary.hits', { n: hits, grazed: n(grazes) }),
       critRolls > 0 && t('board.summary.crits', { n: critRolls, crits: n(rolledCrits) }),
       t('board.summary.taken', { taken: n(unit.taken), absorbed: n(unit.absorbed) }),
-      healedFact('board.summary.healedOthers', unit.healingGiven, unit.unknownHealsGiven),
-      healedFact('board.summary.wasHealed', unit.healingReceived, unit.unknownHealsReceived),
+      healedFact('gave', unit.healingGiven, unit.unknownHealsGiven),
+      healedFact('got', unit.healingReceived, unit.unknownHealsReceived),
       formatList(
         actions.filter((action) => action !== false),
         'plain',
@@ -261,10 +261,15 @@ function summaryTip(unit: UnitFightRow, names: BattleNames): TipContent {
   };
 }
 
-type HealedKey = 'board.summary.healedOthers' | 'board.summary.wasHealed' | 'board.breakRow.healed';
+const HEALED = {
+  gave: 'board.summary.healedOthers',
+  got: 'board.summary.wasHealed',
+  breakSkill: 'board.breakRow.healed',
+} as const;
 
 /** How much was healed, as a fact of a tip; null when there was no heal at all. */
-export function healedFact(key: HealedKey, total: number, unknown: number): string | null {
+export function healedFact(by: keyof typeof HEALED, total: number, unknown: number): string | null {
+  const key = HEALED[by];
   if (unknown === 0) return total === 0 ? null : t(key, { amount: n(total) });
   return total > 0
     ? t(`${key}.atLeast`, { amount: n(total), n: unknown })
@@ -340,7 +345,7 @@ function breakSkillRowTip(
     meta: [
       uses === 0 ? t('board.breakRow.notUsedFight') : t('board.breakSkill.used', { n: uses }),
       hits > 0 && t('board.breakRow.dealt', { n: hits, damage: n(damage), effective: n(effective) }),
-      healedFact('board.breakRow.healed', healing, unknownHeals),
+      healedFact('breakSkill', healing, unknownHeals),
       kills > 0 && t('board.count.kills', { n: kills }),
     ],
     body: t('board.breakRow.tip'),
