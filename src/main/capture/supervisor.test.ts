@@ -139,7 +139,7 @@ test('a capture that moves goes on at once in a new child, which is no failure',
   const adapters: string[] = [];
   supervisor.on('started', ({ argv }) => adapters.push(argv[1]!));
   for (let i = 0; i < 4; i += 1) await failAfter(0);
-  // As when the last adapter is gone: the next child is waited for.
+  // The adapter is pulled out: its child ends, and the supervisor waits before it starts the next one.
   children.at(-1)!.end(1);
   await vi.advanceTimersByTimeAsync(0);
   supervisor.moveTo('en1');

@@ -140,7 +140,7 @@ describe('a data pack', () => {
     if (path.length > 0) places.add(path.join('/'));
     if (typeof value !== 'object' || value === null) return places;
     for (const [key, inner] of Object.entries(value)) {
-      // One place of a list, and one language of a text, stand for the others.
+      // The first entry of a list stands for all entries, and the Japanese text for all languages.
       if (Array.isArray(value) ? key !== '0' : 'ja' in value && key !== 'ja') continue;
       placesOf(inner, [...path, isEntry(value, key) ? '*' : key], places);
     }

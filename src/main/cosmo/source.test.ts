@@ -31,7 +31,7 @@ test('nothing is recorded before the player says so', () => {
   };
   record();
   record();
-  // Only attempts were played, and each of them once.
+  // `notRecorded` counts only attempts, and each of them once.
   expect(source.health()).toMatchObject({ available: true, attempts: 0, infos: 0, notRecorded: 1 });
   expect(changes).toEqual([]);
   source.setSettings({ recording: true });
@@ -313,7 +313,7 @@ test.each<[string, (dataDir: string) => () => void]>([
     },
   ],
   [
-    // As a full quota shows.
+    // SQLite reports a full disk quota with this number.
     'disk-error',
     () => {
       const refusing = vi.spyOn(SqliteDriver.prototype, 'transaction').mockImplementation(() => {

@@ -85,7 +85,7 @@ function fill(): void {
   store.recordPendingSlice({ ...pending, path: path(LOST_START), holds: ['start-not-captured: x'] });
   for (const name of [DRIFT, LOST_START, UNLISTED]) put(path(name), 50);
   put('evidence/5-2.pcapng', 50);
-  // Of this match nothing else is left.
+  // The slice is all that is left of match 8.
   put('evidence/8.pcapng', 50);
   // The folder may be a link to where the player keeps other captures.
   put('evidence/holiday.pcapng', 50);

@@ -91,7 +91,7 @@ test('a summary gives way to another summary alone, unless it was of a part', ()
   }
   store.driver.exec('UPDATE match_fight_state SET turns = NULL');
   expect(refreshMatchFight(context, kept)).toBe('kept');
-  // As it is when another copy has replaced the unfinished match.
+  // Another copy of the match has replaced the unfinished one.
   store.driver.exec('UPDATE match_fight_state SET checked_revision = NULL');
   expect(refreshMatchFight(context, kept)).toBe('no-evidence');
 

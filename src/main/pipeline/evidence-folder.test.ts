@@ -42,7 +42,7 @@ test('a slice takes the first name that is free, and a file that holds it alread
   const slices = ['abc', 'other', 'third', 'other'].map((text) => basename(write('77', text)));
   expect(slices).toEqual(['77.pcapng', '77-2.pcapng', '77-3.pcapng', '77-2.pcapng']);
   expect(events()).toEqual(['evidence.written', 'evidence.written', 'evidence.written', 'evidence.reused']);
-  // Only an id can become part of a path.
+  // Only a plain number is used as a file name.
   for (const id of [null, '../../77', '7'.repeat(21)])
     expect(basename(write(id, 'abc'))).toBe('unidentified-ba7816bf8f01cfea.pcapng');
   expect(files()).toHaveLength(4);
@@ -56,7 +56,7 @@ test('only what an import wrote itself and nobody names goes again', () => {
   tidy(write('1', 'mine'), 'duplicate');
   tidy(write('1', 'mine'), 'conflict');
   expect(files()).toEqual(['1.pcapng']);
-  // It was there before this import.
+  // This file was there before the import.
   writeFileSync(join(at.dataDir, 'evidence/1-2.pcapng'), 'found');
   tidy(write('1', 'found'), 'conflict');
   expect(files()).toEqual(['1-2.pcapng', '1.pcapng']);

@@ -68,7 +68,7 @@ function refuseFilesIn(folder: string): void {
 
 test('a capture stores its matches, goes on in a new child, and ends when it is told to', async () => {
   const { capture, factory } = scripted();
-  // So much time passes that no status is left out.
+  // Each look at the clock is a second later, so that no status is left out for coming too soon.
   let monotonic = 0;
   const monotonicNow = () => (monotonic += 1000);
   await using at = openPipeline({ captureFactory: factory, now: evening, monotonicNow });
@@ -434,7 +434,7 @@ test('the last matches are tried for as long as fewer of them wait', async () =>
     count: 5,
     reason: { code: 'error.reason.disk-full' },
   });
-  // Of five, each round leaves some: three, one, and then the same one.
+  // Each try leaves fewer of the five matches: three, then one. The next try leaves that same one, so it is the last.
   isFull = false;
   expect(await pipeline.storeLast()).toMatchObject({ count: 1 });
   expect(await pipeline.storeLast()).toBeNull();
@@ -617,12 +617,12 @@ test.each<[string, string | null, boolean | Error, string[]]>([
   expect(pipeline.status()).toMatchObject({ state: 'capturing', interfaceId: movedTo[0] ?? 'eth0' });
   expect(course).toEqual(['starting', 'capturing']);
 
-  // Its own adapter goes away: what is silent now may be heard later.
+  // The capture's own adapter is pulled out: now it moves, although the other adapter is silent.
   if (probed !== false) return;
   capture.emit('restarting', { attempt: 1, delayMs: 1000, consecutiveFailures: 1, exit });
   await vi.waitFor(() => expect(capture.movedTo).toEqual(['tun0']), PATIENCE_MS);
 
-  // Nobody listens for a capture that has ended.
+  // Once the capture has ended, no adapter is probed for it any more.
   capture.fail(new Error('gave up'));
   await vi.waitFor(() => expect(pipeline.status().state).toBe('failed'), PATIENCE_MS);
   const heard = probes;

@@ -168,7 +168,7 @@ test('while the data folder is away, sharing says so, and neither a key nor a bu
   renameSync(away, dataDir);
   expect(await shareExport(join(top, 'a.json'), {})).toMatchObject({ contributions: 101 });
 
-  // It may also go before a file that is in place could be listed.
+  // The data directory may also be moved away after a file was written, and before the share log lists it.
   const recordShare = store.recordShare.bind(store);
   vi.spyOn(store, 'recordShare').mockImplementation((input) => {
     renameSync(dataDir, away);

@@ -168,7 +168,7 @@ test.each<[string, (Fault | null)[], UploadStatus['state'], string]>([
 ])('an intake that %s ends the run', async (_, faults, state, message) => {
   const matchIds = storeMatches(store, 3);
   intake.faults.push(...faults);
-  // Only those that never end are not waited for: other programs may keep the computer busy.
+  // Only the intake that never answers gets a short timeout: elsewhere, a busy computer could exceed it.
   const { uploader } = open(message === 'stopped.timeout' ? { timeouts: FAST } : {});
   expect(await uploader.run('manual')).toMatchObject({ state, message: { code: `upload.${message}` } });
   expect(intake.requests).toHaveLength(faults.length);

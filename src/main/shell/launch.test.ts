@@ -61,7 +61,7 @@ function claimFirst(dataDir: string, onSecondLaunch = () => {}) {
 function launch(dataDir: string): { child: ChildProcess; line: () => Promise<string> } {
   const program = fileURLToPath(new URL('./test-launch.ts', import.meta.url));
   const child = spawn(process.execPath, [program, dataDir], { stdio: ['pipe', 'pipe', 'inherit'] });
-  // One that is left over would keep the whole run from its end.
+  // A process that is left running would keep the test run from ending.
   onTestFinished(() => void child.kill('SIGKILL'));
   const lines = createInterface({ input: child.stdout! })[Symbol.asyncIterator]();
   return { child, line: async () => (await lines.next()).value ?? '' };
@@ -214,7 +214,7 @@ test('from launch to a page that has its first answer takes less than a second',
     );
     await asked.promise;
     const took = performance.now() - started;
-    // As the button of the title bar closes it.
+    // Closes the window as the button in its title bar does.
     await window.session.browser.pipe.send('Target.closeTarget', { targetId: window.session.tab.id });
     expect(await window.ended).toBe('closed');
     return { took, alone };

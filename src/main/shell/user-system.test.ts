@@ -51,7 +51,7 @@ test('what is soon gone lies in no folder of somebody else', () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-memory-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   chmodSync(folder, 0o500);
-  // Nobody keeps the system's own user from writing.
+  // Root may write everywhere, so the script runs as another user.
   const script = `
     import { passingFolder } from ${JSON.stringify(new URL('./user-system.ts', import.meta.url))};
     if (process.getuid() === 0) process.setuid(65534);
