@@ -56,7 +56,7 @@ function rankOf(cap: CapabilityEntry): number[] {
   return [dependability(cap), cap.wide ? 1 : 0, -stars, size, turns];
 }
 
-/** Null when the unit covers the need in no form. A unit that does so in both is credited with the weaker entry. */
+/** Null when the unit covers the need in no form. When it covers it in both forms, the weaker entry counts. */
 export function unitCoverage(caps: readonly CapabilityEntry[], need: string): UnitCoverage | null {
   const provided = caps.filter((cap) => cap.need === need);
   const base = bestIn(provided, 'base');
@@ -99,7 +99,7 @@ export function teamCoverage(
   return coverage;
 }
 
-/** Those that cover in every form first, then the better entry. */
+/** Units that cover the need in every form come first, then those with the better entry. */
 function byWorth(a: Provider, b: Provider): number {
   if (!a.form !== !b.form) return a.form ? 1 : -1;
   if (betterCapability(a.cap, b.cap)) return -1;

@@ -14,7 +14,7 @@ import type { BreakSkillEntry, BuildFacts, Catalog, CatalogData, SetEntry, TierE
 interface CatalogOptions extends CatalogFolders {
   /** Where the page finds the icons folder. */
   iconBaseUrl?: string;
-  /** Data already at hand. No folder is assumed for it. */
+  /** Parsed data to use instead of files. The folders are then null unless given. */
   data?: CatalogData;
   /** Reads the files again. */
   reload?: boolean;
@@ -144,7 +144,7 @@ function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
       const owner = idKey(unitId);
       if (owner === null) return null;
       const isOwn = (key: string) => idKey(entryOf(tables.breakSkills, key)?.unitId) === owner;
-      // Of two for one unit, the higher: ids as keys stand in ascending order.
+      // The highest id, if a unit has several: an object's whole-number keys are always in ascending order.
       return breakSkill(Object.keys(tables.breakSkills).findLast(isOwn) ?? null);
     },
 

@@ -1,8 +1,8 @@
 // The files in the catalog's data folder, by their names.
 
 /**
- * In the order in which they are read. A data pack must carry them all, so one more refuses every older pack; a table that
- * is new in one of them may be missing.
+ * A data pack must have all of these files, so a new file here makes every older pack unusable. A new table inside one
+ * of them does not, because a missing table reads as an empty one.
  */
 export const CATALOG_DATA_FILES = [
   'units',

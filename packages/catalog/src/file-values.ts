@@ -33,7 +33,7 @@ export function idKey(id: unknown): string | null {
   return /^-?[0-9]+$/.test(text) ? BigInt(text).toString() : null;
 }
 
-/** A table's own entry; what objects inherit is none. */
+/** A table's own entry. What every object inherits, such as "constructor", is no entry. */
 export function entryOf(table: JsonObject, key: string): JsonObject | null {
   const entry = Object.hasOwn(table, key) ? table[key] : null;
   return isPlainObject(entry) ? entry : null;

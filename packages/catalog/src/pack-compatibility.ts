@@ -29,7 +29,7 @@ export function packIncompatibilityCode(
   return order < 0 ? { code: 'needs-newer', minimum, version } : null;
 }
 
-/** In English, for the log: the page words the code itself. */
+/** In English, for the log. The page has its own text for each code. */
 export function packIncompatibilityText(why: PackIncompatibility): string {
   switch (why.code) {
     case 'format':

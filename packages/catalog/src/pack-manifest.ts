@@ -12,7 +12,7 @@ const MAX_PACK_FILES = 5000;
 const MAX_PACK_FILE_BYTES = 32 * 1024 * 1024;
 const MAX_PACK_BYTES = 128 * 1024 * 1024;
 
-/** One error refuses a pack, but whoever publishes it is told of up to about this many. */
+/** A single error refuses a pack. Up to about this many are listed, to help whoever publishes it. */
 const ENOUGH_ERRORS = 50;
 const SHORT_TEXT = 64;
 
@@ -31,7 +31,7 @@ export interface PackFile {
 
 export interface PackManifest {
   packFormat: typeof PACK_FORMAT;
-  /** Orders the packs. */
+  /** The pack's number. A newer pack has a higher one. */
   sequence: number;
   createdAt: string;
   minAppVersion: string;
@@ -39,7 +39,7 @@ export interface PackManifest {
   catalogBuild: string | null;
   patchDate: string | null;
   formats: PackFormats;
-  /** By path. */
+  /** Sorted by path. */
   files: PackFile[];
 }
 
@@ -68,7 +68,7 @@ export function readPackManifest(input: string | Uint8Array): ManifestReading {
   return errors.length > 0 ? { ok: false, errors } : { ok: true, manifest: value as PackManifest };
 }
 
-/** Null for anything but an object that holds a pack's number alone: with more in it, this build does not know its form. */
+/** Null for anything but an object with a pack's number alone. With more members, it is of a form not known here. */
 export function readPackPointer(input: string | Uint8Array): { sequence: number } | null {
   let value: unknown;
   try {

@@ -22,16 +22,16 @@ export const PACK_REMOTE = {
 } as const;
 
 const ICON_PATH = /^catalog\/icons\/(?:[a-z0-9-]+\/){1,2}[A-Za-z0-9._-]+\.webp$/;
-/** Of any name: a pack for newer builds as well may bring files that this one does not know. */
+/** The name is free, because a pack may also bring files that only newer builds know. */
 const DATA_PATH = /^catalog\/data\/([A-Za-z]{1,64})\.json$/;
 
-/** Windows opens a device for these names, whatever their case and ending. No data path has a digit, as in "com1". */
+/** Windows opens a device for these names, whatever their case and ending. "com1" cannot match `DATA_PATH`. */
 const DEVICE_NAMES: readonly string[] = ['con', 'prn', 'aux', 'nul'];
 
 export function isPackPath(path: string): boolean {
   if (Object.values<string>(PACK_PATHS).includes(path) || ICON_PATH.test(path)) return true;
   const name = DATA_PATH.exec(path)?.[1];
   if (name === undefined || DEVICE_NAMES.includes(name.toLowerCase())) return false;
-  // Where case does not count, another spelling would take the place of the file itself.
+  // Where case does not count, as on Windows, a file "Units.json" would replace "units.json".
   return !CATALOG_DATA_FILES.some((known) => known !== name && known.toLowerCase() === name.toLowerCase());
 }

@@ -47,7 +47,7 @@ export function listPackPaths(sources: PackSources): string[] {
 
 function iconPaths({ catalogDir }: PackSources): string[] {
   const iconsDir = join(catalogDir, 'icons');
-  // The list then finds that the icon manifest is missing, and says so.
+  // `listPackPaths` then reports that the icon manifest is missing.
   if (!existsSync(iconsDir)) return [];
   return readdirSync(iconsDir, { recursive: true, withFileTypes: true })
     .filter((entry) => !entry.isDirectory())

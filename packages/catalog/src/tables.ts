@@ -19,7 +19,7 @@ export interface Tables {
   icons: JsonObject;
 }
 
-/** Only names the tables: it can be asked again at any time. */
+/** Copies nothing, so it is quick enough to be called again and again. */
 export function tablesOf(data: CatalogData): Tables {
   return {
     units: tableOf(data.units.units),

@@ -2,7 +2,7 @@
 import type { CatalogFileName } from './data-files.ts';
 import type { CatalogLocale, LocalizedText } from './locale.ts';
 
-/** A JSON object whose content is read entry by entry, because a data pack may bring any. */
+/** A JSON object whose content is checked entry by entry, because a data pack may hold anything. */
 export type JsonObject = Readonly<Record<string, unknown>>;
 
 /** Whole numbers of any width, or their decimal text; null is the id of nothing. */

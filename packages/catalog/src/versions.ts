@@ -6,7 +6,7 @@ export function isVersionText(value: unknown): value is string {
   return typeof value === 'string' && VERSION.test(value);
 }
 
-/** Below, equal to or above the other; null when one of them is no version. */
+/** -1 when `a` is the older version, 1 when it is the newer; null when one of them is no version. */
 export function compareAppVersions(a: string, b: string): -1 | 0 | 1 | null {
   const [left, right] = [numbersOf(a), numbersOf(b)];
   if (!left || !right) return null;

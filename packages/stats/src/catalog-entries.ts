@@ -1,11 +1,10 @@
-// Reads single entries of a stat catalog. The check of a catalog looks only at its outline, so an entry may lack a part:
-// then it reads as absent, and holds the sheets that need it instead of failing them or bending their figures. So does
-// the entry of an id that is null, as no key reads "null".
+// Reads single entries of a stat catalog. `statCatalogErrors` checks only a catalog's outline, so an entry may lack a
+// part. It then counts as missing, and a sheet that needs it shows no figures instead of wrong ones.
 import { isPlainObject } from '@orvane/base';
 import { STAT_KEYS } from './stat-keys.ts';
 import type { EquipmentSet, FavorLevel, PotentialLevel, StatCatalog, StatCharacter } from './types.ts';
 
-/** A character whose own stats, growth and resonances can all be counted. One whose passives cannot has none. */
+/** A character whose stats, growth and resonances are readable. Passives that are not readable are left out. */
 export function characterEntry(catalog: StatCatalog, templateId: number | null): StatCharacter | null {
   return readCharacter(catalog.characters[`${templateId}`]);
 }

@@ -22,7 +22,7 @@ const NO_CATALOG: StatCatalog = {
 /** Why the built-in catalog cannot be used; null when it can. Without one, matches are shown without stat sheets. */
 export let statCatalogProblem: string | null = null;
 
-/** The built-in catalog, until a data pack's takes its place at start. What works out sheets can be given another. */
+/** The built-in catalog, unless a data pack's replaces it at start. Functions that make sheets also accept another. */
 export let statCatalog: StatCatalog = readBuiltIn();
 
 function readBuiltIn(): StatCatalog {

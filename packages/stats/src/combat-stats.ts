@@ -34,7 +34,7 @@ const FULL_SCALES: SourceScales = { stat: 1, starLink: 1, stellar: 1, equip: 1, 
 
 const FIXED_LEVEL = 200;
 
-/** The window asks for ranked sheets only. The input has no level: a mode that fixes none is worked out at level 1. */
+/** The window only asks for `ranked`. The input has no level, so a mode without a fixed one is computed at level 1. */
 export const MODE_RULES: Readonly<Record<CalculationMode, ModeRules>> = {
   pve: { scales: FULL_SCALES, fixedLevel: null },
   ranked: {
@@ -49,10 +49,10 @@ export const MODE_RULES: Readonly<Record<CalculationMode, ModeRules>> = {
   flashpoint: { scales: FULL_SCALES, fixedLevel: FIXED_LEVEL },
 };
 
-/** The level up to which growth is ordinary; Star Link takes over above it, where no mode goes yet. */
+/** Growth above this level belongs to Star Link. No mode goes above it yet. */
 const STARLINK_LEVEL = 200;
 
-/** What Star Link adds on reaching a level, on top of the jumps below. By ascending level. */
+/** What Star Link adds once a unit reaches each of these levels. The lowest level comes first, and jumps add up. */
 export const starLinkJumps: readonly (BaseTriple & { level: number })[] = Array.from(
   { length: 15 },
   (_, row) => ({ level: 220 + 20 * row, atk: 80 + 20 * row, hp: 440 + 110 * row, def: 40 + 10 * row }),
@@ -61,7 +61,7 @@ export const starLinkJumps: readonly (BaseTriple & { level: number })[] = Array.
 /** The primary rate that one stage of the stellar sigil gives. */
 const SIGIL_RATE_PER = 0.02;
 
-/** Where a star passive goes. Any other type acts in battle only. */
+/** Which stat a star passive raises. A passive of any other type acts in battle only. */
 const PASSIVE_STAT_ROUTES: ReadonlyMap<string, { kind: 'rate' | 'flat'; stat: SheetStat }> = new Map([
   ['atk_rate', { kind: 'rate', stat: 'atk' }],
   ['hp_rate', { kind: 'rate', stat: 'hp' }],
@@ -76,7 +76,7 @@ export const ZERO_TRIPLE: Readonly<BaseTriple> = { atk: 0, hp: 0, def: 0 };
 interface Sources {
   base: number;
   perLevel: number;
-  /** The levels above the first, up to the one at which Star Link starts and beyond it. */
+  /** Levels gained up to `STARLINK_LEVEL`, and levels beyond it. */
   ordinary: number;
   beyond: number;
   /** What the Star Link jumps up to the unit's level add. */
@@ -132,7 +132,7 @@ export function computeCombatStats(input: CombatStatsInput): CombatStatsResult {
   return result;
 }
 
-/** Sums up the unit once, and tells what it gives to each stat. */
+/** Adds up the unit's sources once. The function that it returns gives those of a single stat. */
 function unitSources(input: CombatStatsInput): (stat: SheetStat) => Sources {
   const level = MODE_RULES[input.mode].fixedLevel ?? 1;
   const favor = new Map<string, number>();
@@ -215,8 +215,8 @@ function flatOf({ resoFlat, favor, equip, ta, passive }: StatBreakdown): number 
 }
 
 /**
- * The whole-number value as the game has it: rates to a millionth, scales to a twentieth, rounded down once. No passive
- * adds points to a stat that has one.
+ * The whole-number value as the game computes it, rounded down only once, at the end. Passives are missing in the sum:
+ * they add points only to stats that are no whole numbers.
  */
 function exactValue(sources: Sources, scales: SourceScales): number {
   const perLevel = quantInt(sources.perLevel);
@@ -238,7 +238,7 @@ function exactValue(sources: Sources, scales: SourceScales): number {
   return Number(floorDiv(total, 20n * MILLION * MILLION));
 }
 
-/** A scale in twentieths, which hold every one exactly. */
+/** A scale in twentieths: every scale above is a whole number of them. */
 function twentieths(scale: number): bigint {
   return BigInt(Math.round(scale * 20));
 }

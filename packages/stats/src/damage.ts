@@ -141,9 +141,8 @@ const BOOST_CAP = 0.05;
 const COUNTER_BONUS = 0.1;
 const ELEMENT_BONUS = 0.05;
 const RATE_UNIT = 10_000;
-/** How far the product of a speed factor, a speed and its multiplier lies above the bonus it stands for. */
+/** Whole-number products are divided by these to give a speed bonus, the damage of a hit, and that of a chain hit. */
 const SPEED_SCALE = 10n ** 12n;
-/** The same for the product of all that makes up a hit, and for a chain hit's. */
 const HIT_SCALE = 10n ** 26n;
 const SNAPSHOT_SCALE = 10n ** 20n;
 
@@ -189,7 +188,7 @@ function settle(input: DamageInput) {
     boost: clamp(input.boost ?? 0, BOOST_CAP),
     targetDef: input.targetDef,
     targetDefMult: input.targetDefMult ?? 1,
-    // Below one point it would have no whole part to divide by.
+    // `exactDefense` cuts off fractions, so a constant below 1 would become 0.
     defConst: Number.isFinite(defConst) && defConst >= 1 ? defConst : DEF_CONST_PVE,
     defPen: clamp(input.defPen ?? 0),
     share: clamp(input.targetDamageShare ?? 0),
@@ -202,12 +201,12 @@ function clamp(value: number, highest = 1): number {
   return Math.min(highest, Math.max(0, value));
 }
 
-/** All that can be told of one hit. So far the window asks only for the plain hits that value gear. */
+/** Computes a hit with all its circumstances. The window uses only plain hits so far, to value gear. */
 export function computeDamage(input: DamageInput): DamageResult {
   const settled = settle(input);
   const { stats, mults, factor, hitCount, levelBonus, boost, defPen, share } = settled;
 
-  // Speed scales the damage of the others and deals none by itself.
+  // Speed deals no damage by itself: it scales the damage of the other stats.
   const parts = BASE_STAT_KEYS.filter((key) => factor[key] > 0).map((key): DamagePart => {
     const stat = stats[key] * mults[key];
     const rate = factor[key] / RATE_UNIT;
@@ -273,7 +272,7 @@ function modifiersOf(input: DamageInput, { boost, levelBonus }: Settled) {
   const evadedReduce = Math.min(DAMAGE_REDUCE_CAP, reduction + EVADED_REDUCE);
   const critEvade = input.targetCritEvade ?? 0;
   const critDmgReduce = input.targetCritDmgReduce ?? 0;
-  // What exceeds a cap is lost before the target's own reduction counts.
+  // Capped first, so that a surplus above the cap does not make up for the target's own reduction.
   const critRate = Math.max(0, clamp(input.critRate + (input.extraCritRate ?? 0), CRIT_RATE_CAP) - critEvade);
   const critDamage = Math.max(
     0,
@@ -313,7 +312,7 @@ function exactHit(settled: Settled): (modifier: number) => ExactDamage {
   const { def, constant } = exactDefense(settled);
   const keptByDefense = constant * MILLION + def * quantRate(settled.defPen);
   const defense = (def + constant) * MILLION;
-  // Less than half a hit would be none.
+  // A count below 0.5 would round to 0 hits.
   const hits = BigInt(Math.max(1, Math.round(settled.hitCount)));
   const dividend = stat * speed * DAMAGE_CONST_BP * keptByDefense * quantRate(1 - settled.share);
   const divisor = HIT_SCALE * SPEED_SCALE * hits * defense;
@@ -328,7 +327,7 @@ function exactDefense({ targetDef, targetDefMult, defConst }: Settled): { def: b
 
 function bandOf(damage: ExactDamage): DamageBand {
   const [low, high] = [damageAt(damage, LOWEST_ROLL), damageAt(damage, HIGHEST_ROLL)];
-  // A negative modifier turns the rolls around.
+  // With a negative modifier, the highest roll gives the lowest damage.
   return { mid: damageAt(damage, ROLL_UNIT), min: Math.min(low, high), max: Math.max(low, high) };
 }
 
@@ -392,7 +391,7 @@ function statHit(hit: ChainHit, settled: Settled, defReduction: number) {
   };
 }
 
-/** The chance of a hit; none given means that it is certain. */
+/** The chance of a hit as a fraction. The game writes a certain hit as 0. */
 function chanceEff(chance: number): number {
   return chance === 0 ? 1 : clamp(chance / RATE_UNIT);
 }

@@ -13,7 +13,7 @@ import type {
   StatRecord,
 } from './types.ts';
 
-/** Whose substats are left out of a sheet: nobody's, every piece's, or those of the piece at an index. */
+/** Which substats a sheet leaves out: none, those of all pieces, or those of the piece at an index. */
 type Removal = 'none' | 'all' | number;
 
 const CALCULATION_MODE = 'ranked';
@@ -70,7 +70,7 @@ export function gearDamageReadout(
     };
   }
   const sheet = (remove: Removal) => {
-    // Worked out above, to see whether the sheet is held.
+    // Already computed above, to see whether the sheet is held.
     if (remove === 'none') return result.values;
     return reconstructRanked(withoutSubstats(unit, remove), mode, catalog).result?.values ?? null;
   };
@@ -79,9 +79,8 @@ export function gearDamageReadout(
 }
 
 /**
- * The gains as fractions; null when no damage can be compared. `pieces` tells which pieces have substats. `sheet` gives
- * the unit's values without the substats that it is told to leave out: so the comparison stands apart from the making of
- * sheets, and only the readout above knows the rules of ranked play.
+ * The gains as fractions; null when no damage can be compared. `pieces` tells which pieces have substats, and `sheet`
+ * gives the unit's values without the substats that it is told to leave out.
  */
 function computeGearDamage(input: {
   sheet: (remove: Removal) => StatRecord | null;
@@ -97,7 +96,7 @@ function computeGearDamage(input: {
   const full = damageWithout('none');
   const mainsOnly = damageWithout('all');
   if (full === null || mainsOnly === null) return null;
-  // Doubles can make a gain of nothing fall just below 0.
+  // Rounding can put a gain of 0 just below 0.
   const gainOver = (without: number | null) => (without === null ? null : Math.max(0, full / without - 1));
   return {
     unit: gainOver(mainsOnly),

@@ -1,5 +1,5 @@
-// Rebuilds a unit's stat sheet in ranked play from its captured build. It never guesses: each thing that the build or the
-// catalog leaves open adds its sentence, and a sheet with any sentence has no figures.
+// Rebuilds a unit's stat sheet in ranked play from its captured build. It never guesses: whatever is missing in the
+// build or the catalog raises an issue, and a sheet with an issue has no figures.
 import { CATALOG_VERSION, statCatalog } from './catalog.ts';
 import { characterEntry, favorLevels, knowsPotential, potentialEntry, setEntry } from './catalog-entries.ts';
 import { computeCombatStats, MODE_RULES, ZERO_TRIPLE } from './combat-stats.ts';
@@ -32,7 +32,7 @@ export const RAW_MAX = 10_000_000;
 export const RANKED_FIXED_LEVEL = MODE_RULES.ranked.fixedLevel;
 const RANKED_RESONANCE = 10;
 
-/** What a class makes of its Journey points, each of which is worth 1 ATK, 6 HP or half a DEF. */
+/** What each class multiplies its Journey points by. One point is worth 1 ATK, 6 HP or half a DEF. */
 const JOURNEY: ReadonlyMap<string, BaseTriple> = new Map([
   ['defender', { atk: 0.8, hp: 1.1, def: 1.1 }],
   ['supporter', { atk: 0.8, hp: 1.1, def: 1.1 }],
@@ -61,7 +61,7 @@ const GEAR_STATS: ReadonlyMap<number | null, { key: string; divisor: number }> =
 export const CHANNEL = { hp: 0, atk: 2, def: 3, hpRate: 12, atkRate: 14, defRate: 15 } as const;
 const VECTOR_CHANNELS: readonly number[] = Object.values(CHANNEL);
 
-/** Collects the sentences of a sheet, each once, and sums up what gear, sets, potentials, account and Journey add. */
+/** Collects the issues of a sheet, and sums up what gear, sets, potentials, account and Journey add. */
 class Findings {
   readonly issues = new Set<string>();
   readonly extraFlat: StatRecord = {};
@@ -71,7 +71,7 @@ class Findings {
     this.issues.add(ISSUES[code]);
   }
 
-  /** Raises the sentence unless the condition holds. */
+  /** Raises the issue unless the condition holds. */
   require(condition: boolean, code: IssueCode): void {
     if (!condition) this.raise(code);
   }
@@ -145,8 +145,8 @@ function checkProgression(
 }
 
 /**
- * Of a stored unit only the vector and the number of pieces can be wrong; a record document may lack all of it. Its first
- * version knows no other mapping than 'unverified'.
+ * Evidence of a stored unit can only have a wrong vector or number of pieces; a record document may have no evidence at
+ * all. In version 1, 'unverified' is the only mapping status.
  */
 function checkEvidence(evidence: StatEvidence | null, findings: Findings): void {
   findings.require(
@@ -160,7 +160,7 @@ function checkEvidence(evidence: StatEvidence | null, findings: Findings): void 
   findings.require(evidence?.substats_observed === true, 'substats-not-captured');
 }
 
-/** The rates that the account adds. Ranked play strips its flat additions, which are only tested here. */
+/** The rates that the account adds. Its flat additions are only checked, as they do not count in ranked play. */
 function accountRates(evidence: StatEvidence | null, findings: Findings): BaseTriple | null {
   const vector = evidence?.derived_stat_vector;
   if (vector?.length !== VECTOR_LENGTH || !vector.every((entry) => inRange(entry, INT32_MIN, INT32_MAX))) {
@@ -178,7 +178,7 @@ function accountRates(evidence: StatEvidence | null, findings: Findings): BaseTr
   return { atk: vector[CHANNEL.atkRate]!, hp: vector[CHANNEL.hpRate]!, def: vector[CHANNEL.defRate]! };
 }
 
-/** Counts in the gear and its sets, and tells how often a set is complete. */
+/** Adds what the gear and its sets give. Returns the number of complete sets. */
 function countEquipment(equipment: SheetPiece[], catalog: StatCatalog, findings: Findings): number {
   const slots = new Set(equipment.map((piece) => piece.slot));
   findings.require(equipment.length === 6 && EQUIPMENT_SLOTS.every((slot) => slots.has(slot)), 'six-slots');
@@ -199,7 +199,7 @@ function countEquipment(equipment: SheetPiece[], catalog: StatCatalog, findings:
     const { needParts, stats } = setEntry(catalog, setId)!;
     const activations = Math.floor(pieces / needParts);
     completed += activations;
-    // An incomplete set adds nothing, but a bonus that no sheet stat takes shows already.
+    // An incomplete set adds 0, but its bonus can still raise an issue.
     for (const { stat, value } of stats) findings.contribute(stat, value * activations);
   }
   return completed;
@@ -211,7 +211,7 @@ function countLine({ stat_id, value_raw }: SheetStatLine, findings: Findings): v
   else findings.raise('gear-stat');
 }
 
-/** Counts in the potentials, and tells how many of them also act in battle. */
+/** Adds what the potentials give. Returns how many of them also act in battle. */
 function countPotentials(
   potentials: SheetUnit['potentials'],
   catalog: StatCatalog,
@@ -236,7 +236,7 @@ function countPotentials(
   return combat;
 }
 
-/** What the engine needs to know of a build that passed every check. */
+/** What `computeCombatStats` needs to know of a build that passed every check. */
 function buildInput(
   { progression, stellar_archive }: SheetUnit,
   sources: {
@@ -268,7 +268,7 @@ function buildInput(
     },
     extraFlat: findings.extraFlat,
     extraRate: findings.extraRate,
-    // What the account adds has come with its rates, and ranked play counts nothing else of it.
+    // Tactical Analysis does not count in ranked play.
     ta: { champion: ZERO_TRIPLE, arcana: ZERO_TRIPLE, elements: {}, classes: {} },
     element: character.element,
     characterClass: character.class,

@@ -46,7 +46,7 @@ export interface RotationLayer {
   applies: boolean;
   penalty: RotationPenalty | null;
   code: RotationCode;
-  /** In English, empty when the penalty applies; the page words the code. */
+  /** In English, empty when the penalty applies. The page has its own text for each code. */
   reason: string;
 }
 
@@ -66,7 +66,7 @@ const PENALTY_KINDS: readonly (readonly [PenaltyStat, 'rate' | 'points'])[] = [
 const NOTE =
   'Applied in battle as additive combat modifiers (ban effect rows −1000 bp per stack on the ATK/HP/DEF/SPD rate bucket and on Effect Hit/RES). The adjusted column is our arithmetic on the floored ranked baseline, not a value the game displays; other in-battle buffs share the same bucket.';
 
-/** What 1 to 4 stacks make of a sheet; null when the sheet lacks a figure. Another number is the caller's mistake. */
+/** How 1 to 4 stacks lower a sheet; null when the sheet lacks a figure. Any other number of stacks throws. */
 export function rotationPenalty({ result }: RankedSheet, level: number): RotationPenalty | null {
   if (!Number.isInteger(level) || level < 1 || level > ROTATION_BAN_MAX_LEVEL) {
     throw new RangeError(`Rotation ban level must be an integer 1..${ROTATION_BAN_MAX_LEVEL}, got ${level}`);

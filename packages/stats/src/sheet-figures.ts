@@ -18,13 +18,10 @@ import type {
 } from './types.ts';
 import { inRange } from './values.ts';
 
-/**
- * What ranked play makes of a stat, beside the stat at full strength. `identical` and `difference` compare the two for
- * whoever reads the figures as they are: the page shows both.
- */
+/** A stat in ranked play, beside the same stat at full strength. The page does not use `identical` and `difference`. */
 type StatFigure = Omit<SheetFigure, 'inGame'>;
 
-/** `label` and `holdsSheet` say what `state` means, for whoever reads the row as it is: the page words it by itself. */
+/** `label` and `holdsSheet` say in English what `state` means. The page has its own text for each state. */
 export interface PotentialRow {
   id: number | null;
   level: number | null;
@@ -44,13 +41,13 @@ const STAR_LINK_FIRST_JUMP = starLinkJumps[0]!.level;
 /** What Star Link adds at full strength: nothing, as its first jump lies above the level of ranked play. */
 const STAR_LINK_UNSCALED = 0;
 
-/** What doubles may lack to a whole number; the finest step between two true values is ten times as much. */
+/** Added before rounding down, because a double can lie just below the whole number that it stands for. */
 const DOUBLE_SLACK = 1e-9;
 
 /** A source of ATK, HP or DEF, with what ranked play makes of it. */
 interface LedgerSource {
   key: Exclude<keyof StatBreakdown, 'passive'>;
-  /** In English; the page words the key. */
+  /** In English. The page has its own text for each key. */
   label: string;
   kind: 'flat' | 'rate';
   scale: number;

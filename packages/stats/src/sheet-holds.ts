@@ -1,8 +1,8 @@
-// Why a sheet shows no figures. Each reason is an English sentence, so that it can stand in others as it is. For the
-// page's own words, its code is looked up by the exact wording.
+// Why a sheet shows no figures. A sheet gives each reason as an English sentence. `holdCode` finds the code of a
+// sentence, and the page has its own text for each code.
 import type { RankedSheet } from './types.ts';
 
-/** By code, in the order in which a sheet raises them, the conflict last. Their release conditions are messages. */
+/** The sentences by code, in the order in which a sheet raises them. */
 export const ISSUES = {
   'not-ranked': 'This is not a ranked match.',
   'catalog-version': 'Unsupported stat catalog version.',
@@ -46,7 +46,7 @@ export const HOLD_CODES: Readonly<Record<string, IssueCode>> = Object.fromEntrie
   (Object.keys(ISSUES) as IssueCode[]).map((code) => [ISSUES[code], code]),
 );
 
-/** The same for any text: the record would also answer "constructor". */
+/** The same as a map, since `HOLD_CODES` would find something for the text "constructor". */
 const BY_ISSUE: ReadonlyMap<string, IssueCode> = new Map(Object.entries(HOLD_CODES));
 
 export const CONFLICT_HOLD = ISSUES.conflict;
@@ -66,7 +66,7 @@ export function holdCode(issue: string): HoldCode | null {
   return key === '' ? null : { code: 'unsupported-contribution', key };
 }
 
-/** Whether the player may see a sheet's figures. Two recordings that disagree hold even a computed one. */
+/** Whether a sheet's figures are hidden from the player, and why. A conflict between recordings always hides them. */
 export function sheetHold(sheet: RankedSheet, conflict: boolean): HoldVerdict {
   if (conflict) return { held: true, reasons: [CONFLICT_HOLD, ...sheet.issues] };
   return sheet.result === null ? { held: true, reasons: sheet.issues } : { held: false, reasons: [] };

@@ -10,10 +10,7 @@ export const VECTOR_LENGTH = 93;
 
 interface SheetUnitOptions {
   catalog?: StatCatalog;
-  /**
-   * How many pieces complete a set: the catalog's own number, unless given. A number from elsewhere is thereby checked, as
-   * the sheet is held where the catalog has another.
-   */
+  /** How many pieces complete a set; by default the catalog's number. A sheet is held when it differs from that. */
   setPieces?: (setId: number) => number | null;
 }
 
@@ -54,7 +51,7 @@ export function unitFromDetail(detail: StoredUnitDetail, options: SheetUnitOptio
       derived_stat_vector: vector,
       bloom_flag_candidate: null,
       potentials_observed: true,
-      // Each stored piece has its substats: only a piece that is missing lacks them.
+      // Every stored piece has its substats, so they are complete when no piece is missing.
       substats_observed: detail.equipment.length === 6,
       issues: detail.statVector !== null && vector === null ? ['derived_vector_invalid'] : [],
     },

@@ -24,7 +24,7 @@ const SLOT_TYPE: ReadonlyMap<string, RotationSkill['type']> = new Map([
 /** The skill level that is assumed when none was captured. */
 const DEFAULT_SKILL_LEVEL = 7;
 
-/** The enemies that a skill against all of them spreads its damage over. */
+/** How many enemies share the damage of a skill that hits them all. */
 const ENEMIES = 4;
 
 /** The skills that deal damage from a stat. */

@@ -61,7 +61,7 @@ export interface EquipmentSet {
   stats: { stat: string; value: number }[];
 }
 
-/** Points for flat stats, fractions for rates, and 1/10000 for the passives by star. Ids and levels are decimal texts. */
+/** Flat stats are in points, rates in fractions, passives by star in 1/10000. Keys are ids or levels in decimal. */
 export interface StatCatalog {
   version: number;
   revision: string;
@@ -98,7 +98,7 @@ export interface CombatStatsInput {
   extraBase?: BaseTriple;
   /** Flat contributions of gear, sets, potentials and Journey. */
   extraFlat?: Partial<Record<SheetStat, number>>;
-  /** Their rates, and those of the account, as fractions. */
+  /** Rates of gear, sets, potentials and the account, as fractions. */
   extraRate?: Partial<BaseTriple>;
   ta: TacticalAnalysis;
   element?: string;
@@ -128,7 +128,7 @@ export interface StatBreakdown {
 export type StatRecord = Partial<Record<SheetStat, number>>;
 type BreakdownRecord = Partial<Record<SheetStat, StatBreakdown>>;
 
-/** The sheet's values, and their working at full strength and (`mode...`) as the mode scales it. */
+/** The sheet's values and how they come about: at full strength, and in the `mode...` fields as the mode scales it. */
 export interface CombatStatsResult {
   values: StatRecord;
   rateBase: BaseTriple;
@@ -178,8 +178,8 @@ export interface StatEvidence {
 }
 
 /**
- * One unit's build in the form that a match's record document has, so that a unit can be handed over from there as it is.
- * Of a stored unit, null is what the store does not keep, what was not captured, and what was out of range.
+ * One unit's build, in the same form as in a match's record document. For a stored unit, a field is null when the store
+ * does not keep it, when it was not captured, or when it was out of range.
  */
 export interface SheetUnit {
   template_id: number | null;
@@ -203,7 +203,7 @@ export interface SheetUnit {
 export interface RankedSheet {
   /** "incomplete": held, without figures. */
   status: 'incomplete' | 'candidate';
-  /** The stat catalog's. */
+  /** The revision of the stat catalog. */
   revision: string;
   /** Why it is held: fixed English sentences, each once. */
   issues: string[];
@@ -225,7 +225,7 @@ export interface SkillDamageFact {
   /** In units of 1/10000 of the stat. */
   factor: DamageFactor;
   target: string | null;
-  /** The hits that share the damage. They change nothing in its sum, which alone counts here. */
+  /** How many hits share the damage. The rotation ignores it, as only their sum counts. */
   hitCount: number;
   cooldown: number;
   /** In percent, from level 1 on. */
@@ -247,13 +247,13 @@ export interface GearDamageReadout {
   unit: number | null;
   /** By piece of equipment; null for one without substats. */
   pieces: (number | null)[];
-  /** In English; the page words the code. */
+  /** In English. The page has its own text for each code. */
   unavailable: string | null;
   unavailableCode: ReadoutCode | null;
   /** The sheet's first issue, when that is the reason. */
   hold: string | null;
   /** How many skills the rotation has. */
   skills: number;
-  /** What it was worked out for, whatever the match's own mode. */
+  /** The mode that the damage was computed for, whatever the match's own mode. */
   mode: 'ranked';
 }

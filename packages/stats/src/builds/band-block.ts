@@ -17,7 +17,7 @@ import type {
 } from './types.ts';
 import { hasSixPieces, SUBSTATS } from './usable-builds.ts';
 
-/** The Journey stats by their names in a build, which are those of the boards of boss fights, and in a document. */
+/** Each Journey stat by its name in a build ("power"), and by its name in what is written of builds ("strength"). */
 export const JOURNEY_CAPTURE_KEYS: readonly (readonly [JourneyRowKey, JourneyKey])[] = [
   ['power', 'strength'],
   ['health', 'vitality'],
@@ -32,7 +32,7 @@ const CO_UNIT_MIN_COUNT = 2;
 /** Seasons from this one on fix every unit's level, so that an average says nothing. */
 const COSMO_FIXED_STATS_FROM_SEASON_ID = 1015;
 
-/** What a block is written from, unrounded. */
+/** The running sums that a block is written from. */
 export interface BandAcc {
   n: number;
   limitBreak: Counts;
@@ -60,7 +60,7 @@ export interface RowContext {
   seasonId: number;
   itemToSet: ItemToSet;
   itemInfo: ItemInfo | null;
-  /** Leaves out what takes most of the memory, and the builds report does not show: substats and whole teams. */
+  /** Skips substats and whole teams: they take most of the memory, and the builds report does not show them. */
   isBrief?: boolean;
 }
 
@@ -126,7 +126,7 @@ function addGear(acc: BandAcc, unit: BuildUnit, { itemToSet, itemInfo }: RowCont
   }
 }
 
-/** Totals of a unit count only when every line of its six pieces is known. Boards may come with units of fewer. */
+/** Counts a unit's substats only when it wears six pieces and every substat line of them is known. */
 function addSubstats(acc: BandAcc, unit: BuildUnit): void {
   if (!hasSixPieces(unit) || unit.equipment.some(({ subStats }) => subStats.length !== SUBSTATS)) return;
   const lines = unit.equipment.flatMap(({ subStats }) => subStats);
@@ -144,7 +144,7 @@ function addPotentials(acc: BandAcc, { potens }: BuildUnit): void {
   for (const { potenId, level } of potens) {
     if (level === null || level < 1) continue;
     if (isTrajectoryId(potenId)) {
-      // A unit has one. Of a row that was never checked, the lowest counts.
+      // A sound unit has one trajectory. Of several, the one with the lowest id counts.
       trajectory = Math.min(potenId, trajectory ?? potenId);
       continue;
     }
@@ -165,7 +165,7 @@ function addSkills({ skills }: BandAcc, { skillLevels }: BuildUnit): void {
   }
 }
 
-/** No check looks at Journey points before, so they count within their bounds. */
+/** Nothing has checked the Journey points yet, so each is first brought within its bounds. */
 function addJourney(acc: BandAcc, { journeyStats }: BuildUnit): void {
   let known = false;
   for (const [rowKey, documentKey] of JOURNEY_CAPTURE_KEYS) {
@@ -177,7 +177,7 @@ function addJourney(acc: BandAcc, { journeyStats }: BuildUnit): void {
   if (known) acc.journeyN++;
 }
 
-/** Rounds what it sums up: the values on a board may be fractions. */
+/** Writes the sums as a block. Sums of substats and Journey points are rounded, as boss boards may give fractions. */
 export function bandBlockOf(acc: BandAcc): BandBlock {
   return {
     n: acc.n,

@@ -4,7 +4,7 @@ import { GATES } from './gates.ts';
 import { round4 } from './rounding.ts';
 import type { Gates } from './types.ts';
 
-/** Tables of patterns or trajectories by season and boss. */
+/** How often each pattern or trajectory was chosen, by season and boss. */
 type CellsBySeason = ReadonlyMap<string, ReadonlyMap<number, Counts>>;
 
 interface SwapBoss {
@@ -14,7 +14,7 @@ interface SwapBoss {
   modal: Modal;
 }
 
-/** Two bosses with different favourites; `swap` is the share that each favourite loses at least on the other boss. */
+/** Two bosses with different favourites. On the other boss, each favourite's share is lower by at least `swap`. */
 interface SwapPair {
   a: number;
   b: number;
@@ -24,7 +24,7 @@ interface SwapPair {
 
 export interface SwapTestResult {
   testable: boolean;
-  /** There is a strong pair. */
+  /** Whether one of the pairs is strong. */
   fired: boolean;
   bosses: SwapBoss[];
   pairs: SwapPair[];
@@ -55,7 +55,7 @@ export function swapTest(
   return { testable: bosses.length >= 2, fired: pairs.some(({ strong }) => strong), bosses, pairs };
 }
 
-/** How much less of the other boss's rows a boss's favourite has. */
+/** How much lower the share of a boss's favourite is on the other boss. */
 function lossOn({ modal }: SwapBoss, other: SwapBoss): number {
   return modal.share - (other.counts.get(modal.key) ?? 0) / other.n;
 }

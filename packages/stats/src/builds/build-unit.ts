@@ -3,7 +3,7 @@ import type { Journey, StatRef } from '@orvane/store/types';
 import { JOURNEY_CAPTURE_KEYS } from './band-block.ts';
 import type { BuildStat, BuildUnit, JourneyRowKey, SkillSlot, WireUnit } from './types.ts';
 
-/** By position in a unit's skill levels; nothing reads position 0. */
+/** The skills by their position in a unit's list of skill levels. Position 0 is not used. */
 const SKILL_SLOTS: readonly (readonly [number, SkillSlot])[] = [
   [1, 'attack'],
   [2, 'special'],
@@ -11,7 +11,7 @@ const SKILL_SLOTS: readonly (readonly [number, SkillSlot])[] = [
   [4, 'uniquePassive'],
 ];
 
-/** The names that cards have for the game's stats. */
+/** What the game's stats are called on build cards, by stat id. */
 const NST_STAT_NAMES: ReadonlyMap<number, string> = new Map([
   [0, 'hp'],
   [1, 'spd'],

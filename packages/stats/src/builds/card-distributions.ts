@@ -1,4 +1,4 @@
-// How a Champion's builds are spread over levels, stages and teammates.
+// How a Champion's builds are spread over skill levels, limit breaks, sigil stages, Journey points and teammates.
 import { JOURNEY_KEYS } from '../stat-keys.ts';
 import {
   addCounts,
@@ -12,7 +12,7 @@ import {
 import { round1, round4 } from './rounding.ts';
 import type { BandBlock, ChampionBuildCard } from './types.ts';
 
-/** The average Journey points that count as at the cap. The cap itself, 1500, would take every single player. */
+/** The average that counts as "at the cap". It lies below the cap, 1500, which few groups of players reach exactly. */
 const JOURNEY_CAP_AVG = 1200;
 const TEAMMATES_MAX = 3;
 const MODAL_TUPLE_MIN_SHARE = 0.5;

@@ -82,7 +82,7 @@ export function potentialTiers(
   const others = entries.filter((entry) => !isCore(entry));
   const common = others.filter(({ share }) => share >= gates.common);
 
-  // Core potentials are always listed, and the rest of the list is for the most taken others.
+  // Every core potential is listed. The most taken of the others fill the places that are left.
   const top = [...core, ...others.slice(0, Math.max(0, gates.potentialsTop - core.length))];
   return {
     core: core.map(({ potenId }) => potenId),

@@ -8,11 +8,11 @@ interface BandSum {
   n: number;
   totals: Counts;
   lines: Counts;
-  /** The largest cell with percentiles, which cannot be pooled. */
+  /** Percentiles of several bosses cannot be added up, so they are taken from the boss with the most units. */
   best: { raidGroupId: number; n: number; p25: CountRecord; p75: CountRecord } | null;
 }
 
-/** Of the top band when it has units enough, else of all; null when those are too few as well. */
+/** Averages the top band when it has enough units, otherwise all units. Null when even these are too few. */
 export function pickSubstatBlock(cells: readonly CountedCell[], seasonKey: string): CardSubstats | null {
   const top = bandSum(cells, 'top');
   const band = top.n >= PERCENTILE_MIN_N ? 'top' : 'all';
@@ -52,7 +52,7 @@ function bandSum(cells: readonly CountedCell[], band: keyof UnitBlocks): BandSum
   return sum;
 }
 
-/** The average of one band minus that of the other, for every stat of either. */
+/** For each stat, the average of the top band minus the average of the field. */
 function difference(top: BandSum, field: BandSum): CountRecord {
   const stats = new Set([...top.totals.keys(), ...field.totals.keys()]);
   return objFromMap(

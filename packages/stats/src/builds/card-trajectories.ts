@@ -8,7 +8,7 @@ import type { ChampionBuildCard, TrajectoryCount } from './types.ts';
 
 const TRAJECTORIES_MAX = 3;
 
-/** The most taken trajectories, by boss as well when the bosses differ in them. */
+/** The most taken trajectories. When the bosses clearly differ in them, also those of each boss. */
 export function trajectoriesOf(
   cells: readonly CountedCell[],
   seasonsDesc: readonly string[],

@@ -33,12 +33,12 @@ import type {
 
 type Season = Omit<SourceSeason, 'live'>;
 
-/** What belongs to cards that are kept and written anew each season. The builds report keeps none and gives only `sets`. */
+/** Options for cards that are stored and renewed each season. The builds report stores none, and gives only `sets`. */
 export interface CardContext {
   weights?: Partial<Weights>;
   sets?: SetTable;
   schemaVersion?: number;
-  /** The seasons to fold; those of the documents unless given. */
+  /** The seasons to fold; by default all that the documents name. */
   seasons?: readonly Season[];
   /** The season that is still on. */
   liveSeasonKey?: string | null;
@@ -96,7 +96,7 @@ function sourceSeasonsOf(
     .sort((a, b) => a.seasonId - b.seasonId);
 }
 
-/** The seasons that the documents name, each with its newest source, and with the id that is given last. */
+/** The seasons that the documents name, each with the instant of its newest data. */
 function seasonsOfDocs(docs: readonly SeasonCell[]): Season[] {
   return Array.from(
     Map.groupBy(docs, ({ seasonKey }) => seasonKey),
@@ -112,7 +112,7 @@ function laterOf(a: string | null, b: string | null): string | null {
   return capturedMs(b) > capturedMs(a) ? b : a;
 }
 
-/** What cannot be read counts as older than everything. */
+/** An instant that is missing or unreadable counts as the oldest. */
 function capturedMs(instant: string | null): number {
   return Date.parse(instant ?? '') || 0;
 }
@@ -149,7 +149,7 @@ function foldChampion(
   const patterns = patternsOf(cells, { displaySeasonKey, cellSeasons, seasonsDesc }, shared);
   // Shares are rounded, and can add up to more than 1.
   const shownShare = patterns.reduce((sum, { share }) => sum + share.weighted, 0);
-  // The newest: a short name may change, the game's id does not.
+  // A short name may change from season to season, so the newest one is shown.
   const slug = cells.findLast((cell) => cell.slug)?.slug;
   const substats = displaySeasonKey === null ? null : pickSubstatBlock(displayCells, displaySeasonKey);
   const newestSeasonKey = seasonsAsc.at(-1)!;
@@ -188,10 +188,7 @@ function foldChampion(
   return { doc, skipped: null };
 }
 
-/**
- * The unit that the builds name, whatever their key looks like. Where they are too few to be shown, only a key such as
- * "g:1001" tells it.
- */
+/** The game's id of a Champion. Without a counted build to name it, it is read from a key such as "g:1001". */
 function gameIdOf(key: string, cells: readonly ChampionCell[]): number | null {
   const known = cells.find(({ gameId }) => gameId !== null)?.gameId;
   const digits = /^g:(\d+)$/.exec(key)?.[1];

@@ -1,4 +1,4 @@
-// Folds the builds of one Champion, one after the other: those of a large history do not fit into memory together.
+// Folds the builds of one Champion one at a time, since all builds of a large history do not fit into memory together.
 import type { LinedUpBuild } from '@orvane/store/types';
 import { toBuildUnit } from './build-unit.ts';
 import { computeCharacterBuilds } from './cards.ts';
@@ -8,11 +8,11 @@ import { learnSets } from './set-context.ts';
 import type { Band, ChampionBuildCard, SetContext, SkipRecord } from './types.ts';
 
 export interface ChampionFold extends BuildFindings {
-  /** The builds of all players. */
+  /** How many builds were added, one of each player. */
   rows: number;
   /** Null when there are too few builds for one. */
   card: ChampionBuildCard | null;
-  /** Null with a card, and when no build can be used. */
+  /** Says that there are too few builds for a card. Null when there is a card, or no usable build at all. */
   skipped: SkipRecord | null;
 }
 
@@ -22,7 +22,7 @@ export class ChampionTally {
   #rows = 0;
 
   constructor(catalog: SetContext) {
-    // A copy: the builds add sets to it.
+    // A copy, because `learnSets` writes into it.
     this.#catalog = { ...catalog, itemToSet: { ...catalog.itemToSet } };
     this.#season = new SeasonTally(0, { ...this.#catalog, isBrief: true });
   }

@@ -19,12 +19,11 @@ export function inc(counts: Counts, key: string | number, by = 1): void {
   counts.set(text, (counts.get(text) ?? 0) + by);
 }
 
-/** Counts weigh as they are, unless a factor is given. */
 export function addCounts(counts: Counts, added: Readonly<CountRecord>, factor = 1): void {
   for (const [key, count] of Object.entries(added)) inc(counts, key, count * factor);
 }
 
-/** Adds counts to others of the same names. */
+/** Adds each count to the sum of the same name. */
 export function addUp<Sums extends object>(sums: Sums, counts: Sums): void {
   const total = sums as Record<string, number>;
   for (const [key, count] of Object.entries(counts)) total[key] = (total[key] ?? 0) + count;
@@ -36,7 +35,7 @@ export function sumOf(counts: ReadonlyMap<string, number>): number {
   return sum;
 }
 
-/** Writes a table as a record: by number when every key is one, else by text. Whole numbers come first in any record. */
+/** Writes a table as a record, ordered by number when every key is a number, otherwise by text. */
 export function objFromMap<Value, Written = Value>(
   map: ReadonlyMap<string, Value>,
   mapValue: (value: Value) => Written = (value) => value as unknown as Written,
@@ -64,7 +63,7 @@ export function topEntries(counts: ReadonlyMap<string, number>, limit: number): 
   return [...counts].sort(([a, inA], [b, inB]) => inB - inA || keyAsc(a, b)).slice(0, limit);
 }
 
-/** Null for an empty table. Counts that are all 0 have no share. */
+/** Null for an empty table. */
 export function modalOf(counts: ReadonlyMap<string, number>): Modal | null {
   const [top] = topEntries(counts, 1);
   if (!top) return null;

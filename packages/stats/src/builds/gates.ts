@@ -1,7 +1,7 @@
-// How much each season counts, and what a card may claim on the data behind it.
+// How much each season counts, and how much data a card needs for each thing that it claims.
 import type { Band, CardTier, Gates, Weights } from './types.ts';
 
-/** Whatever decides by them can be given others, to try them out. */
+/** The thresholds in use. Functions that decide by them take others as a parameter, to try them out. */
 export const GATES: Readonly<Gates> = {
   thinMinN: 10,
   fullCardEss: 30,
@@ -27,17 +27,17 @@ export const DEFAULT_WEIGHTS: Readonly<Weights> = { halfLifeSeasons: 1, topBandA
 
 interface TierResult {
   tier: CardTier;
-  /** Tells two thin cards apart: one lacks rows, the other a season to describe. */
+  /** Whether there are rows enough. The card is thin all the same when no single season has enough. */
   fullCard: boolean;
   /** The season that the card describes: the newest with rows enough. */
   displaySeasonKey: string | null;
-  /** Those with rows enough. */
+  /** All seasons with rows enough. */
   cellSeasons: string[];
   /** The season that a full card has to name, since it is not the newest; else null. */
   asOfSeasonKey: string | null;
 }
 
-/** The weight of each season: 1 for the newest, half as much one half-life before. Seasons without data take a place. */
+/** The weight of each season: 1 for the newest, halved for every half-life before it. Empty seasons take time, too. */
 export function seasonWeights(
   sourceSeasons: readonly { seasonKey: string; seasonId: number }[],
   { halfLifeSeasons }: Weights,

@@ -18,7 +18,7 @@ const SLOT_BY_DIGIT: readonly (GearSlot | null)[] = [
   'ring',
 ];
 
-/** Accessories whose ids do not carry that digit. The last two are both necklaces. */
+/** Accessories whose ids are too short for that digit. The last two are both necklaces. */
 const SLOT_BY_EQUIP_ID: ReadonlyMap<number, GearSlot> = new Map([
   [901172, 'necklace'],
   [901173, 'ring'],
@@ -38,7 +38,7 @@ const SLOT_BY_EQUIP_ID: ReadonlyMap<number, GearSlot> = new Map([
   [901187, 'necklace'],
 ]);
 
-/** The pieces of one set that make it a build's anchor. */
+/** How many pieces of one set make it a build's anchor. */
 const ANCHOR_PIECES = 4;
 
 const NONE = 'none';
@@ -48,7 +48,7 @@ export function slotOfEquipId(equipId: number | null): GearSlot | null {
   return SLOT_BY_EQUIP_ID.get(equipId) ?? SLOT_BY_DIGIT[Math.floor(equipId / 10_000_000) % 10] ?? null;
 }
 
-/** The sets that a unit wears, the largest first: "5x4+2x2". Null when no piece belongs to one. */
+/** The sets that a unit wears: "5x4+2x2" is four pieces of set 5 and two of set 2. Null when no piece is of a set. */
 export function setComboKey(equipment: readonly BuildPiece[], itemToSet: ItemToSet): string | null {
   const worn = new Map<number, number>();
   for (const { equipId } of equipment) {
@@ -75,7 +75,7 @@ export function comboKeyOf(unit: BuildUnit, itemToSet: ItemToSet): string {
   return `${setComboKey(unit.equipment, itemToSet) ?? NONE}|R:${ring}|N:${necklace}|S:${shoes}`;
 }
 
-/** A part that the key lacks reads like "none". */
+/** Takes a key of `comboKeyOf` apart. A main stat is null when it is missing or "none". */
 export function splitComboKey(comboKey: string): {
   combo: string;
   ring: string | null;
@@ -90,7 +90,7 @@ export function splitComboKey(comboKey: string): {
   return { combo: combo || NONE, ring: main('R:'), necklace: main('N:'), shoes: main('S:') };
 }
 
-/** The sets of a combination. What names no set, like "none", is passed over. */
+/** The sets of a combination such as "5x4+2x2". "none" has no sets. */
 export function parseComboKey(combo: string): WornSet[] {
   return combo.split('+').flatMap((part) => {
     const [setId = Number.NaN, pieces = Number.NaN] = part.split('x').map(Number);

@@ -1,5 +1,5 @@
-// Folds all builds of the player's own store at once. The window cannot do that, as those of a large history do not fit
-// into memory: it folds them one by one (champion-fold.ts), and tests hold that to what is answered here.
+// Folds all builds of the player's own store at once. A large history does not fit into memory that way, so the window
+// folds them one at a time (champion-fold.ts). Tests compare the two results.
 import type { StoredUnitBuild } from '@orvane/store/types';
 import { GATES } from './gates.ts';
 import {
@@ -24,7 +24,7 @@ import type {
   WireUnit,
 } from './types.ts';
 
-/** The one season in which every stored row lies unless told otherwise. */
+/** The season of every stored row, unless `seasonOf` tells seasons apart. */
 export const LOCAL_SEASON_KEY = 'local';
 
 export interface LocalFoldOptions {
@@ -36,9 +36,10 @@ export interface LocalFoldOptions {
 }
 
 interface SideCounts {
-  /** Match sides with a unit, those of them without a known player, and potentials without an id. */
+  /** Sides of matches that have at least one unit. */
   sides: number;
   sidesWithoutPlayer: number;
+  /** Potentials without an id. */
   unknownPotentials: number;
 }
 
@@ -59,10 +60,7 @@ interface KeptUnit {
 
 const localSeason = () => LOCAL_SEASON_KEY;
 
-/**
- * Leaves out potentials without an id. Shares the row's lists, as copies of every stored piece would take most of the
- * fold's time.
- */
+/** Leaves out potentials without an id. Lists are shared with the row, because copying all gear would be slow. */
 export function wireUnitOf(unit: StoredUnitBuild): WireUnit {
   const { templateId, level, limitBreak, sigil, skillLevels, journey, equipment } = unit;
   const potentials = unit.potentials.filter((potential): potential is WirePotential => potential.id !== null);
@@ -129,7 +127,7 @@ export function foldLocalBuilds(rows: readonly StoredUnitBuild[], options: Local
   };
 }
 
-/** The builds that the fold keeps, as their stored rows and before any check, in the order in which their keys came up. */
+/** The stored rows of the builds that the fold keeps: each player's newest of every unit, before any check. */
 export function keptBuilds(
   rows: readonly StoredUnitBuild[],
   { seasonOf = localSeason, topMinRating }: Pick<LocalFoldOptions, 'seasonOf' | 'topMinRating'> = {},
@@ -155,8 +153,8 @@ export function keptBuilds(
 }
 
 /**
- * The player of a build. When nobody is named, whoever wears the same gear and known potentials is taken for one: stored
- * builds have their fields in one order, so that equal ones make equal texts.
+ * The player of a build. Unnamed players with the same gear and known potentials are taken for one. Equal builds make
+ * equal texts here, because stored builds have their fields in a fixed order.
  */
 export function playerOf({ player, equipment, potentials }: StoredUnitBuild): string {
   return player ?? JSON.stringify([equipment, potentials.filter(({ id }) => id !== null)]);

@@ -1,4 +1,5 @@
-// Finds the build patterns of a Champion, an anchor set with a ring's main stat each, and ranks them by weighted votes.
+// Finds the build patterns of a Champion and ranks them by weighted votes. A pattern is an anchor set together with the
+// main stat of the ring.
 
 import type { SeasonSwapTest } from './boss-swap.ts';
 import type { CountedCell } from './champion-cells.ts';
@@ -25,11 +26,13 @@ interface PatternAcc {
   all: number;
   top: number;
   bySeason: Map<string, BandCount>;
-  /** Of the displayed season. */
+  /** Rows of the displayed season by boss. */
   byBoss: Map<string, BandCount>;
-  /** Rows by the number of anchor pieces, by the second set, and by main stat. */
+  /** Rows by the number of anchor pieces. */
   pieces: Counts;
+  /** Rows by the set that completes the build. */
   twoPiece: Counts;
+  /** Rows by main stat. */
   necklace: Counts;
   shoes: Counts;
 }
@@ -42,7 +45,7 @@ interface SharedPattern extends PatternAcc {
 export interface PatternTally {
   patterns: Map<string, PatternAcc>;
   seasonRows: Map<string, BandCount>;
-  /** Rows of the displayed season by pattern, in a table for each band: its favourite is the most frequent there. */
+  /** Rows of the displayed season by pattern. The most frequent pattern is the band's favourite. */
   displayTop: Counts;
   displayField: Counts;
   /** Rows by season, boss and pattern. */
@@ -78,7 +81,7 @@ export function newPatternTally(): PatternTally {
   };
 }
 
-/** Counts in the builds of one season and boss. Votes count threefold only where the top band has its own block. */
+/** Adds the builds of one season and boss. Where the top band has too few for a block, its votes weigh like others. */
 export function addPatterns(
   tally: PatternTally,
   { seasonKey, raidGroupId, blocks }: CountedCell,
@@ -139,7 +142,7 @@ export function addRows(sum: BandCount, rows: BandCount): void {
   sum.top += rows.top;
 }
 
-/** The patterns with the part of all rows and votes that each has. */
+/** Gives each pattern its share of all votes and rows. */
 export function sharePatterns(tally: PatternTally, displaySeasonKey: string | null): SharedPattern[] {
   const patterns = [...tally.patterns.values()];
   const votes = patterns.reduce((sum, { vote }) => sum + vote, 0);
@@ -163,7 +166,10 @@ function partOf(part: number, whole: number): number {
   return whole === 0 ? 0 : part / whole;
 }
 
-/** The patterns to show, the most voted first. A further one must be frequent, and lasting or a favourite of the top. */
+/**
+ * The patterns to show, the most voted first. The first is always shown. Any other must be frequent, and either hold
+ * two seasons or be the favourite of the top band.
+ */
 export function rankPatterns(accs: readonly SharedPattern[], options: RankOptions): RankedPattern[] {
   const { gates, cellSeasons, seasonRows, displayTop } = options;
   const holdsSeason = (pattern: PatternAcc, season: string) => {
@@ -200,11 +206,11 @@ function nicheOf(pattern: SharedPattern, options: NicheOptions): Pick<RankedPatt
   if (isFavourite(pattern, displayTop, gates.nicheMinTop) && !isFavourite(pattern, displayField, 1)) {
     return { niche: 'topFavourite' };
   }
-  // Its rows are worth few votes, as those of past seasons are.
+  // Few votes for so many rows: most of them are from past seasons.
   return { niche: pattern.share.weighted < pattern.share.uniform / 2 ? 'legacy' : null };
 }
 
-/** The boss with the most rows on which a pattern is the favourite and would not be elsewhere. */
+/** The boss that favours a pattern while another boss has a strongly different favourite; of several, the largest. */
 function favouredBoss(id: string, { bosses, pairs, seasonKey }: SeasonSwapTest): NicheRef | null {
   const strong = new Set(pairs.filter((pair) => pair.strong).flatMap(({ a, b }) => [a, b]));
   const favouring = bosses.filter(({ modal, raidGroupId }) => modal.key === id && strong.has(raidGroupId));

@@ -1,4 +1,4 @@
-// Takes ranked matches to build cards: one row for each player's newest build of a unit in a season, folded by season.
+// Makes build cards from ranked matches. In each season, only a player's newest build of a unit counts.
 import { canonicalText } from '@orvane/base';
 import { toBuildUnit } from './build-unit.ts';
 import { type CardContext, computeCharacterBuilds } from './cards.ts';
@@ -30,7 +30,7 @@ export interface RankedFoldReport extends BuildFindings {
   fieldedUnits: number;
   rows: number;
   players: number;
-  /** Seasons with rows that have no place in the order of the seasons. */
+  /** Seasons that `seasonOrder` does not have. Their rows are left out. */
   unknownSeasons: string[];
   invariants: BuildFindings['invariants'] & { fuse: boolean };
 }
@@ -41,7 +41,7 @@ interface SeasonRows {
   newestPlayedAt: string;
 }
 
-/** The seasons are those of the matches, and weigh as usual. */
+/** `seasons` and `weights` cannot be set: the seasons are those of the matches, and weigh as usual. */
 interface RankedContext extends Partial<SetContext>, Omit<CardContext, 'weights' | 'seasons'> {
   topMinRating?: number;
   /** Oldest first. */
@@ -54,8 +54,8 @@ interface PlayedBuild {
 }
 
 /**
- * Equal values have one text, whatever the order of their fields. What JSON has no form for is refused by name: written as
- * null, as `JSON.stringify` writes NaN, it would make different builds look like one player's.
+ * Equal values give equal texts, whatever the order of their fields. NaN and the like are refused: `JSON.stringify`
+ * writes them as null, which would make different builds look equal.
  */
 export function canonicalJson(value: unknown): string {
   return canonicalText(value, (part) => {
@@ -65,8 +65,8 @@ export function canonicalJson(value: unknown): string {
 }
 
 /**
- * A side without a known player is told from others by the unit's gear and potentials. Matches may come from any source,
- * so the order of their fields must not count, and an empty name is none.
+ * Unknown players with the same gear and potentials are taken for one. Matches may come from any source, so their
+ * fields may be in any order, and a player's name may be empty.
  */
 function playerKeyOf({ uid }: WireSide, { equipment, potentials }: WireUnit): string {
   return uid ? `u:${uid}` : `b:${canonicalJson({ equipment, potentials })}`;
@@ -88,7 +88,7 @@ export function isNewer(build: PlayedBuild, kept: PlayedBuild): boolean {
   return build.playedMs === kept.playedMs ? build.matchId > kept.matchId : build.playedMs > kept.playedMs;
 }
 
-/** Keeps each player's newest build of each unit, by season. It is chosen before any check. */
+/** Keeps each player's newest build of each unit in each season, even if a later check refuses that build. */
 function rankedBuildRows(
   matches: readonly WireMatch[],
   { topMinRating }: RankedContext,

@@ -11,9 +11,9 @@ import {
   type ViolationKind,
 } from './usable-builds.ts';
 
-/** Ranked play has no boss: every cell stands under this one. */
+/** Stands where builds of boss fights have their boss, as ranked play has none. */
 const RANKED_CELL_ID = 0;
-/** Season ids are counted from here, above those of the boss fights, in the order of the seasons. */
+/** The id of the first ranked season. It lies above all season ids of boss fights. */
 const RANKED_SEASON_ID_BASE = 2000;
 
 /** One player's build of a unit, with the units of its whole side. */
@@ -29,7 +29,7 @@ export interface BuildFindings {
   invariants: {
     total: number;
     violating: number;
-    /** Builds with more wrong than a number of substats. */
+    /** Builds with a violation other than a wrong number of substats. */
     hard: number;
     byKind: Partial<Record<ViolationKind, number>>;
   };
@@ -55,13 +55,13 @@ export class SeasonTally {
   readonly #seasonId: number;
   readonly #tally: CellTally;
 
-  /** The place is the season's in the order of the seasons. */
+  /** `place` is the season's position among all seasons; the oldest has 0. */
   constructor(place: number, context: Partial<RowContext>) {
     this.#seasonId = RANKED_SEASON_ID_BASE + place;
     this.#tally = new CellTally({ ...context, seasonId: this.#seasonId, view: 'overall' });
   }
 
-  /** Makes each build a team of its own, to check and count it as the boards of boss fights are. */
+  /** Makes each build a team of its own, so that it is checked and counted like a team of a boss fight. */
   add(rows: readonly BuildRow[]): void {
     const teams = rows.map(
       ({ band, unit }, index): BoardTeam => ({

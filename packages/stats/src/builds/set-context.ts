@@ -31,14 +31,14 @@ function mapRecords<Read>(
   );
 }
 
-/** The gear table's sets, with those that were recorded for gear that it lacks. */
+/** The set of each piece in the gear table. For a piece that the table lacks, the set that was recorded with it. */
 export function itemToSetWithRows({ itemToSet }: SetContext, units: readonly StoredUnitBuild[]): ItemToSet {
   const known = { ...itemToSet };
   for (const unit of units) learnSets(known, unit);
   return known;
 }
 
-/** The same for one build. */
+/** Adds the recorded sets of one build's gear where the table has none. */
 export function learnSets(itemToSet: ItemToSet, { equipment }: StoredUnitBuild): void {
   for (const { templateId, setId } of equipment) {
     if (templateId !== null && setId !== null) itemToSet[templateId] ??= setId;

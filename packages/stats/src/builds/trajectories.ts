@@ -2,10 +2,10 @@
 
 const TRAJECTORY_MIN = 40_000;
 const TRAJECTORY_MAX = 41_999;
-/** From here on there is one series without hundreds of its own. */
+/** From this id on, all trajectories belong to one last series: "XX0", "XX1" and so on. */
 const LAST_SERIES = 41_000;
 const LAST_SERIES_FINAL = 41_004;
-/** By the hundred of the id. */
+/** The series by the hundreds of the id: 40100 to 40199 are "BX". */
 const TRAJECTORY_SERIES = ['AX', 'BX', 'CX', 'DX', 'EX', 'FX', 'GX', 'HX'];
 
 export function isTrajectoryId(id: number): boolean {

@@ -29,7 +29,7 @@ export interface WireUnit {
   level: number | null;
   limitBreak: number | null;
   sigil: number | null;
-  /** By skill position; nothing reads position 0. */
+  /** By skill position. Position 0 is not used. */
   skillLevels: readonly (number | null)[];
   journey: Readonly<Journey> | null;
   potentials: readonly WirePotential[];
@@ -45,7 +45,7 @@ export interface WireSide {
   units: WireUnit[];
 }
 
-/** Of any source: the player's own store gives neither disputed matches nor such without sides. */
+/** A match from any source. The player's own store never gives a disputed match, or one without sides. */
 export interface WireMatch {
   mode: string;
   matchId: string;
@@ -102,7 +102,7 @@ export interface BoardTeam {
   server: string | null;
   /** The boss. A team without one is not counted. */
   raidGroupId: number | null;
-  /** The place on its server's board, to find the team there. Counts tell teams apart by their rank on the boss's. */
+  /** The team's place on its server's board. Counts tell teams apart by `bossRank` instead. */
   entryIndex: number;
   bossRank: number;
   band: Band;
@@ -235,8 +235,9 @@ export interface Gates {
   patternsMax: number;
   /** Top-band rows behind a favourite of the top band. */
   nicheMinTop: number;
-  /** What a boss's favourite must lose on another boss, both ways, and the rows a boss needs for that test. */
+  /** How much lower the share of each of two bosses' favourites must be on the other boss. */
   swapStrong: number;
+  /** Rows that a boss needs for that comparison. */
   swapMinN: number;
   /** The share that makes a potential core, and the lower one at which it stays so. */
   coreIn: number;
@@ -249,7 +250,7 @@ export interface Gates {
   provenanceWeight: number;
 }
 
-/** On few rows, of an older season, of the newest one alone, or of several up to the newest. */
+/** What a card rests on: few rows, an older season, the newest season alone, or several seasons up to the newest. */
 export type CardTier = 'thin' | 'asOf' | 'currentOnly' | 'established';
 
 export interface SourceSeason {
@@ -260,10 +261,13 @@ export interface SourceSeason {
 }
 
 export interface PatternShares {
-  /** Of the weighted votes, of all rows, and of the displayed season's rows and top-band rows. */
+  /** Of the weighted votes. */
   weighted: number;
+  /** Of all rows. */
   uniform: number;
+  /** Of the displayed season's rows. */
   newestAll: number;
+  /** Of the displayed season's rows of the top band. */
   newestTop: number;
 }
 

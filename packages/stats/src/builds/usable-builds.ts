@@ -31,7 +31,7 @@ interface InvariantsResult {
   violations: Violation[];
   /** The violating units, by the name that `unitRefOf` gives them, to find them on their boards. */
   unitRefs: Set<string>;
-  /** Too many units are violating for boards to be sound. Ranked builds are judged by their hard violations alone. */
+  /** Whether so many units are violating that the boards cannot be trusted. Ranked builds have a fuse of their own. */
   fuse: boolean;
 }
 
@@ -59,7 +59,7 @@ function hasLiveBoard({ potens }: BuildUnit): boolean {
   return potens.some(({ potenId, level }) => !isTrajectoryId(potenId) && level !== null && level >= 1);
 }
 
-/** A unit at level 1 only fills a place. Holds, like the two tests above, for builds that can be used. */
+/** A unit at level 1 only fills a place in the team. */
 function notFiller({ level }: BuildUnit): boolean {
   return level !== 1;
 }
