@@ -9,7 +9,7 @@ import { exactUid } from './battle-uid.ts';
 import { canonicalJson } from './canonical.ts';
 import { inOrder } from './frames.ts';
 
-/** The derivation that rows are brought to. A change to what `derivePveAttempt` answers raises it. */
+/** Raise this when `derivePveAttempt` gives other results than before: stored attempts are then derived again. */
 export const COSMO_REVISION = 4;
 
 type Flag = 0 | 1;
@@ -115,7 +115,7 @@ export function flag(value: boolean | null | undefined): Flag | null {
 
 // ---- What tells copies apart. ----
 
-/** Two captures of an attempt differ in it as soon as they differ in any fact or capture time. */
+/** Differs between two captures of one attempt as soon as any fact or capture time differs. */
 function contentHash(attempt: PveAttempt, account: string | null): string {
   return sha256Hex(canonicalJson({ ...attempt, frames: null, selfUid: account }));
 }
@@ -133,7 +133,7 @@ export function framesHash(frames: readonly HeldFrame[]): string {
 /** What a row tells about its attempt, without what the store did with it. */
 export function rowFacts(row: AttemptRow): string {
   const { imported_at, updated_at, conflict, frames_pruned_at, ...facts } = row;
-  // A new row has a bigint, and one that was read mostly a number.
+  // `battle_uid` is a bigint in a new row, but mostly a number in a row that was read.
   return canonicalJson({ ...facts, battle_uid: String(row.battle_uid) });
 }
 

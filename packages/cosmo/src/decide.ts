@@ -1,13 +1,13 @@
-// Decides what a further copy of an attempt is good for, beside the one that is stored already.
+// Decides what to do with another capture's copy of an attempt that is stored already.
 import type { AttemptRow } from './attempt-row.ts';
 
 /**
- * "merge" joins the two halves of an attempt. "frames" takes the better frames, and all that they tell, into a whole
- * attempt that stays known by its first copy; "replace" starts over with the new one.
+ * "merge" joins the two halves of an attempt. "replace" puts the new copy in the place of the stored one. So does
+ * "frames", but the attempt keeps its content hash, by which its first copy is recognised.
  */
 type CopyAction = 'duplicate' | 'conflict' | 'replace' | 'frames' | 'merge';
 
-/** What two copies of one attempt can only agree on. */
+/** Two copies of one attempt are in conflict when both know one of these and differ in it. */
 const FACT_COLUMNS = ['score', 'turns', 'cleared', 'battle_id', 'raid_group'] as const;
 
 export function decide(stored: AttemptRow, incoming: AttemptRow): CopyAction {
@@ -17,7 +17,7 @@ export function decide(stored: AttemptRow, incoming: AttemptRow): CopyAction {
   if (FACT_COLUMNS.some((column) => contradict(stored[column], incoming[column]))) return 'conflict';
   if (stored.status !== incoming.status) {
     if (stored.status === 'complete') return 'duplicate';
-    // Else one copy saw no end, and the other nothing but the end.
+    // Without a complete copy, one lacks the end and the other has nothing but the end.
     return incoming.status === 'complete' ? 'replace' : 'merge';
   }
   if (!isBetter(stored, incoming)) return 'duplicate';

@@ -1,4 +1,5 @@
-// Erases a boss so that nothing of its attempts is left on the disk. What can't go at once makes it fail, and goes at the next start.
+// Erases a boss so that nothing of its attempts is left on the disk. When a trace cannot be removed yet, erasing fails,
+// and the next start removes it.
 import { readdirSync, rmSync } from 'node:fs';
 import { join, parse } from 'node:path';
 import { getSetting, listForeignLogs, type SqliteDriver, StoreError, setSetting } from '@orvane/store';
@@ -6,7 +7,7 @@ import type { CosmoContext } from './context.ts';
 import { applySecureDelete, readSettings } from './settings.ts';
 import type { CosmoBossErasure } from './types.ts';
 
-/** The setting that stands while a file may still hold erased rows. */
+/** This setting exists as long as a file may still hold erased rows. */
 const UNFINISHED = 'erase_unfinished';
 
 export function eraseBoss(context: CosmoContext, raidGroup: number): CosmoBossErasure {
@@ -30,11 +31,11 @@ export function finishErase(context: CosmoContext): void {
   try {
     clearTraces(context);
   } catch {
-    // The setting stands, so the next start tries again.
+    // The setting still exists, so the next start tries again.
   }
 }
 
-/** Removes all that may still hold erased rows, and answers how many copies of the database that was. */
+/** Removes all that may still hold erased rows. Returns how many copies of the database were removed. */
 function clearTraces({ driver, databasePath }: CosmoContext): number {
   for (const log of listForeignLogs(databasePath)) rmSync(log, { force: true });
   const copies = listCopies(databasePath);
@@ -46,7 +47,7 @@ function clearTraces({ driver, databasePath }: CosmoContext): number {
   return copies.length;
 }
 
-/** Finished copies, and what a killed process left of an unfinished one. */
+/** The copies that were made before migrations, also one that a killed process left unfinished. */
 function listCopies(databasePath: string): string[] {
   const { dir: folder, name: database } = parse(databasePath);
   return readdirSync(folder)

@@ -7,7 +7,7 @@ export const LOCAL_ONLY_DIR = 'local-only';
 export const COSMO_DATABASE_FILE = 'cosmo.sqlite';
 
 const REMOVAL_RETRIES = 5;
-/** Each wait is longer than the one before by so much. */
+/** Each wait is this much longer than the one before. */
 const RETRY_STEP_MS = 100;
 
 export function makeLocalOnly(dataDir: string): string {
@@ -15,7 +15,7 @@ export function makeLocalOnly(dataDir: string): string {
   makeFolder(folder);
   if (process.platform === 'win32') return folder;
   try {
-    // One that was copied here may be open to others.
+    // A folder that was copied here may be open to other users.
     chmodSync(folder, 0o700);
   } catch {
     // A file system without modes is no reason to stop.
@@ -23,9 +23,9 @@ export function makeLocalOnly(dataDir: string): string {
   return folder;
 }
 
-/** Another program may hold a file for a moment. Node's own retries give up at once when it does. */
+/** Tries again while another program holds a file for a moment. Node's own retries give up at once then. */
 export function removeLocalOnly(dataDir: string): void {
-  // Of a data directory that was moved away, all would seem to be removed.
+  // Throws when the data directory was moved away: everything would seem to be removed otherwise.
   accessSync(dataDir);
   const folder = join(dataDir, LOCAL_ONLY_DIR);
   for (let retry = 1; ; retry++) {
@@ -45,7 +45,7 @@ export function removeLocalOnly(dataDir: string): void {
   }
 }
 
-/** Behind a link may lie a folder of the player's, in which nothing else is touched. */
+/** The paths to remove. If the folder is a link, it may lead to other files of the player: only the store's own go. */
 function contentOf(folder: string): string[] {
   const pathsIn = (place: string) =>
     existsSync(place) ? readdirSync(place).map((name) => join(place, name)) : [];

@@ -32,12 +32,12 @@ export function readFrames(driver: SqliteDriver, uid: SqlInteger): HeldFrame[] {
     }));
 }
 
-/** A list of frames may have any order, and a record from elsewhere gaps in it: what counts are their ordinals. */
+/** Sorts frames by their ordinals, which may have gaps. */
 export function inOrder(frames: readonly HeldFrame[]): HeldFrame[] {
   return frames.toSorted((a, b) => a.ordinal - b.ordinal);
 }
 
-/** Stores them numbered from 0, without gaps. */
+/** Stores the frames, numbered anew from 0 without gaps. */
 export function insertFrames(driver: SqliteDriver, uid: SqlInteger, frames: readonly HeldFrame[]): void {
   for (const [ordinal, frame] of inOrder(frames).entries()) {
     insertRow(driver, 'cosmo_attempt_frames', {

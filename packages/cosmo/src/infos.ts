@@ -67,7 +67,7 @@ function storedRecords(driver: SqliteDriver, infoId: number): RaidRecord[] {
     .map(recordOf);
 }
 
-/** The latest first; all of them without a limit, which is -1 to SQLite. No screen lists them. */
+/** The latest first. A limit of -1 means none to SQLite. No screen lists these entries yet. */
 export function infos({ driver }: CosmoContext, { limit = -1 }: { limit?: number } = {}): CosmoInfoEntry[] {
   return driver
     .prepare<Omit<CosmoInfoEntry, 'records'> & { id: number }>(

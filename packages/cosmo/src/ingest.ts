@@ -1,4 +1,4 @@
-// Stores an attempt, or uses what a further copy of a stored one adds to it.
+// Stores an attempt. If it is stored already, uses what the new copy adds to it.
 import type { PveAttempt } from '@orvane/engine';
 import { insertRow } from '@orvane/store';
 import { cosmoAccount } from './account.ts';
@@ -54,8 +54,8 @@ function useCopy(context: CosmoContext, stored: AttemptRow, copy: Copy): CosmoIn
       noteTruncated(context, row, attempt.overflow);
       return 'updated';
     case 'frames': {
-      // The row stays the same copy by its content hash, so that either copy is known again. Better frames than before are
-      // no loss to note, also where some were cut off.
+      // With the old content hash and the new frames hash, both copies are recognised when they come again. Missing
+      // frames are not noted as a loss, because the new ones are still better than the stored ones.
       const { conflict, content_hash } = stored;
       const account = stored.account ?? row.account;
       replaceRow(context, stored, { attempt, row: { ...row, account, conflict, content_hash } });
@@ -67,7 +67,7 @@ function useCopy(context: CosmoContext, stored: AttemptRow, copy: Copy): CosmoIn
   }
 }
 
-/** The rows below the stored one go with it. */
+/** Deleting the stored attempt also deletes its frames, units and totals. */
 function replaceRow(context: CosmoContext, stored: AttemptRow, { attempt, row }: Copy): void {
   noteSuperseded(context, stored);
   context.driver.prepare('DELETE FROM cosmo_attempts WHERE battle_uid = ?').run(row.battle_uid);
@@ -84,6 +84,6 @@ function merge({ driver }: CosmoContext, stored: AttemptRow, { attempt, row }: C
   deleteFrames(driver, uid);
   insertFrames(driver, uid, joined.frames);
   deleteFightRows(driver, uid);
-  // Only the half that saw the end has units and a record, whether it is stored or comes now.
+  // Units and a record come only from the half with the end. If that half is stored already, so are they.
   insertEndRows(driver, endRows(uid, { end: attempt.end, fight: JOINED_FIGHT }));
 }

@@ -10,8 +10,8 @@ interface Half {
 }
 
 /**
- * The row of the whole attempt with its frames: none when the stored half's were dropped. Revision 0 has it derived
- * again from the joined frames.
+ * The row of the whole attempt, with the frames of both halves; with none when those of the stored half were deleted.
+ * Its revision is 0, so that `rederive` derives it again from the joined frames.
  */
 export function joinHalves(stored: Half, incoming: Half): Half {
   const [start, end] = stored.row.status === 'unfinished' ? [stored, incoming] : [incoming, stored];
@@ -20,7 +20,7 @@ export function joinHalves(stored: Half, incoming: Half): Half {
   const frames = pruned
     ? []
     : [...start.frames, ...end.frames].map((frame, ordinal) => ({ ...frame, ordinal }));
-  // The end alone did not know the limit.
+  // The half with the end did not know the turn limit.
   const pastLimit =
     last.outcome === 'ended' &&
     last.turns !== null &&
@@ -78,7 +78,7 @@ function addCounts(a: string, b: string): string {
   return JSON.stringify(counts);
 }
 
-/** The checks that span the fight: the part between the two copies is missing. */
+/** Checks that need the whole fight. They stay open, because the part between the two halves is missing. */
 export const UNTOLD_CHECKS = { 'C8-turns': null, 'C8-hp': null, 'C8-share': null };
 
 function joinChecks(first: string, last: string): string {

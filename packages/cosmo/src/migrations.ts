@@ -1,5 +1,5 @@
-// The history of the database's schema. The frames that it admits leave out the load's acknowledgement, which names the
-// player.
+// The history of the database's schema. One packet of an attempt is missing in the list of allowed packet ids: the
+// acknowledgement of the load, which names the player.
 import type { Migration } from '@orvane/store';
 
 export const COSMO_MIGRATIONS: readonly Migration[] = [

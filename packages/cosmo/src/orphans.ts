@@ -1,4 +1,4 @@
-// Records that belong to no attempt of their own: refused starts, and copies that gave way or contradicted.
+// Notes what is not stored as an attempt: refused starts, lost frames, and copies that were replaced or in conflict.
 import { sha256Hex } from '@orvane/base';
 import { ticksToIsoString } from '@orvane/capture';
 import type { PveOrphan } from '@orvane/engine';
@@ -64,12 +64,12 @@ export function noteConflict(context: CosmoContext, incoming: AttemptRow): void 
   });
 }
 
-/** An attempt is known by its load, by its end or by both: one of the two times is there. */
+/** Every attempt has a start or an end, so one of the two times is known. */
 function whichAttempt({ mode, raid_group, battle_uid, ended_at, started_at }: AttemptRow) {
   return { mode, raidGroup: raid_group, battleUid: battle_uid, observedAt: ended_at ?? started_at };
 }
 
-/** Whether it was not there yet. */
+/** False when the same record is stored already. */
 function insertOrphan({ driver, now }: CosmoContext, row: OrphanRow): boolean {
   const { kind, mode, raidGroup, battleUid = null, codeRaw = null, count = null, facts = null } = row;
   return (

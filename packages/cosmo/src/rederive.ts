@@ -32,7 +32,7 @@ export interface RederiveOptions {
   schema: (version: string | null) => ProtocolSchema | null;
   /** The most attempts to derive; all when absent. */
   limit?: number;
-  /** Tests derive as a later build would. */
+  /** Only tests set this, to derive as a later build would. */
   revision?: number;
 }
 
@@ -62,7 +62,7 @@ export function rederive(
   return { ...result, noSchema: due.length - ready.length, remaining: ready.length - batch.length };
 }
 
-/** One that fails is not tried again before the next revision. */
+/** An attempt that fails is not tried again before the next revision. */
 function renew(context: CosmoContext, row: AttemptRow, schema: ProtocolSchema, revision: number): Outcome {
   const { driver } = context;
   const stamp = () =>
@@ -76,7 +76,7 @@ function renew(context: CosmoContext, row: AttemptRow, schema: ProtocolSchema, r
       return outcome;
     });
   } catch {
-    // The outcome tells of it, and the pass logs how many there were.
+    // Not logged here: the caller logs how many attempts failed.
     stamp();
     return 'failed';
   }
@@ -87,7 +87,7 @@ function rewrite(context: CosmoContext, row: AttemptRow, schema: ProtocolSchema)
   const uid = row.battle_uid;
   if (row.frames_pruned_at !== null) return 'pruned';
   const frames = readFrames(driver, uid);
-  // A capture run keeps at least the packet that began or ended an attempt; a record from elsewhere may come without any.
+  // A captured attempt always has frames. Only a record from elsewhere may have none.
   if (frames.length === 0) {
     // An older build stored no fights.
     const fight = driver.prepare('SELECT 1 FROM cosmo_fights WHERE battle_uid = ?').get(uid);
@@ -105,7 +105,7 @@ function rewrite(context: CosmoContext, row: AttemptRow, schema: ProtocolSchema)
   return 'changed';
 }
 
-/** Keeps the old revision, so that a row which derives the same is found equal; the stamp raises it afterwards. */
+/** Keeps the old revision, so that an unchanged row is found equal. `renew` raises the revision afterwards. */
 function renewedRow(row: AttemptRow, attempt: PveAttempt, joined: boolean, at: string): AttemptRow {
   const { account, conflict, frames_pruned_at, content_hash, imported_at, derived_revision } = row;
   const warnings = JSON.stringify(joined ? [...attempt.warnings, 'joined'] : attempt.warnings);
@@ -123,7 +123,7 @@ function renewedRow(row: AttemptRow, attempt: PveAttempt, joined: boolean, at: s
 /** What the tracker would have handed to the derivation. */
 function inputOf(row: AttemptRow, frames: readonly HeldFrame[]): PveAttemptInput {
   const warnings = warningsOf(row);
-  // Both judge the packet that loaded the fight, which names the player and is not kept.
+  // These two checks need the packet that loaded the fight. It names the player, so it is not kept.
   const { C1, C2 }: PveChecks = JSON.parse(row.checks);
   return {
     mode: row.mode,
@@ -132,7 +132,7 @@ function inputOf(row: AttemptRow, frames: readonly HeldFrame[]): PveAttemptInput
     load: row.status === 'end-only' ? null : loadOf(row, frames[0]!.tsResolution),
     otherIds: JSON.parse(row.other_ids),
     unknownIds: row.unknown_ids,
-    // Of what was lost, here and below, a row tells only whether there was any.
+    // For `overflow` and `lost`, a row only tells whether anything was lost, not how much.
     overflow: row.truncated,
     closeReason: CLOSE_REASONS.find((reason) => warnings.includes(reason)) ?? null,
     lost: warnings.includes('capture-gap') ? 1 : 0,
@@ -140,7 +140,7 @@ function inputOf(row: AttemptRow, frames: readonly HeldFrame[]): PveAttemptInput
   };
 }
 
-/** A record from elsewhere may come without its enemies or its start, and a load has to have one: then it is 0. */
+/** A record from elsewhere may lack its enemies or its start. A missing start becomes 0, because a load needs one. */
 function loadOf(row: AttemptRow, tsResolution: number): PveLoad {
   const name = PVE_MODES.find((mode) => mode.name === row.mode)?.battleType ?? null;
   const enemies: PveAttempt['enemyTemplates'] = row.enemy_templates && JSON.parse(row.enemy_templates);

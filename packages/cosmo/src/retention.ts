@@ -12,8 +12,8 @@ import type { CosmoPruneResult } from './types.ts';
 const DAY_MS = 86_400_000;
 
 /**
- * Leaves the frames of attempts at another revision than the one given: they have yet to be derived again. Only tests
- * give one, as a later build would have it.
+ * Keeps the frames of attempts at another revision, because these attempts have yet to be derived again. Only tests set
+ * `revision`, to prune as a later build would.
  */
 export function pruneFrames(
   { driver, now }: CosmoContext,

@@ -52,13 +52,13 @@ export function saveSettings(context: CosmoContext, change: Partial<CosmoStoreSe
   return saved;
 }
 
-/** A damaged choice must neither close the store nor drop a frame. */
+/** A damaged setting must neither keep the store from opening nor delete any frames. */
 function storedRetention(text: string): FrameRetention {
   try {
     const retention: FrameRetention = JSON.parse(text);
     if (isRetention(retention)) return retention;
   } catch {
-    // Nothing that this store wrote.
+    // Damaged: this store only writes JSON.
   }
   return { kind: 'keep-all' };
 }
@@ -77,7 +77,7 @@ function isRetention(retention: FrameRetention): boolean {
   }
 }
 
-/** Whether deleted rows are overwritten. SQLite forgets it with the connection. */
+/** Sets whether deleted rows are overwritten. SQLite forgets this when the connection is closed. */
 export function applySecureDelete({ driver }: CosmoContext, on: boolean): void {
   driver.exec(`PRAGMA secure_delete = ${on ? 'ON' : 'OFF'}`);
 }

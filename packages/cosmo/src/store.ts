@@ -32,7 +32,7 @@ import type { CosmoPruneResult, CosmoStoreSettings } from './types.ts';
 
 export interface CosmoStoreOptions {
   dataDir: string;
-  /** The install's, as the store of ranked matches keeps it. */
+  /** The identity key of this install, which the store of ranked matches keeps. */
   identityKey: Uint8Array;
   /** Settings that hold until the player saves others. */
   defaults?: Partial<CosmoStoreSettings>;
@@ -111,7 +111,7 @@ export class CosmoStore {
     return this.#context;
   }
 
-  // ---- What can be done with it: each is told where it is defined. ----
+  // ---- Operations. Each is described where its function is defined. ----
 
   #on<Args extends unknown[], Answer>(
     operation: (context: CosmoContext, ...args: Args) => Answer,
@@ -125,7 +125,7 @@ export class CosmoStore {
   readonly ingestInfo = this.#on(ingestInfo);
   readonly ingestOrphan = this.#on(ingestOrphan);
 
-  /** Writes all that `work` records at once, or nothing of it: each record of its own would wait for the disk. */
+  /** Puts all that `work` records into one transaction. One by one, each record would wait for the disk. */
   inOneWrite(work: () => void): void {
     this.#opened.driver.transaction(work);
   }

@@ -20,7 +20,7 @@ export function openTestStore(options: Partial<CosmoStoreOptions> = {}) {
   };
 }
 
-/** As an older build, damage or another program would have left the database. */
+/** Changes a database as an older build, damage or another program might have left it. */
 export function changeDatabase(path: string, sql: string): void {
   const driver = openDriver(path);
   driver.exec(sql);

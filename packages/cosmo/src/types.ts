@@ -34,7 +34,7 @@ export type CosmoRecordStatus = 'imported' | 'duplicate';
 
 // ---- Attempts. ----
 
-/** A fight's totals as they are stored; "joined": the attempt was put together from two copies. */
+/** A fight's totals as they are stored. `partial` is "joined" when the attempt was put together from two copies. */
 export interface StoredFight extends Omit<PveFight, 'partial'> {
   partial: PveFight['partial'] | 'joined';
 }
@@ -107,7 +107,7 @@ export interface CosmoBossLine {
   bests: CosmoStageLine[];
 }
 
-/** The game's own record of the player's best result, as it was last told. */
+/** The game's own record of the player's best result, as last seen in the traffic. */
 export interface CosmoSeenRecord extends RaidRecord {
   seenAt: string | null;
   source: 'attempt' | 'info';

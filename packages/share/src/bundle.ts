@@ -13,7 +13,7 @@ import { ShareError } from './share-error.ts';
 
 export const BUNDLE_VERSION = 1;
 export const MAX_BUNDLE_CONTRIBUTIONS = 10_000;
-/** What a bundle takes beside its contributions. */
+/** More than the file of a bundle needs for everything but its contributions. */
 export const ENVELOPE_BYTES = 1024;
 
 export interface ContributionBundle {
@@ -48,8 +48,8 @@ export interface WrittenBundle {
 }
 
 /**
- * Takes contributions that are checked already. Whoever asked for the file removes it after a failure. Null when there is
- * no contribution.
+ * The contributions must have been checked already. After a failure, the caller removes the file. Null when there is no
+ * contribution.
  */
 export async function writeBundle(
   path: string,
@@ -58,13 +58,13 @@ export async function writeBundle(
 ): Promise<WrittenBundle | null> {
   const { publicKey } = keypair;
   const installation: Installation = { publicKey, appVersion, schemaVersion: CONTRIBUTION_SCHEMA_VERSION };
-  // The version comes from the caller, and may be too long.
+  // The caller's `appVersion` may be too long for the schema.
   const { installation: form } = bundleSchema().properties as Record<string, JsonObject>;
   const findings = validateAgainstSchema(form!, installation, { path: '$.installation' });
   if (findings.length > 0) throw new ShareError('Refusing to write an invalid bundle', findings);
 
-  // Each contribution is put into words on its own, so that others get their turn: together they are megabytes. And it is
-  // put into words twice: signed is the canonical text, while the file keeps its members in an order that people can read.
+  // Contributions are megabytes of text, so there is a pause after each. Each is written twice: the canonical text is
+  // signed, and the file gets a text with its members in an order that people can read.
   const texts: string[] = [];
   const canonicalTexts: string[] = [];
   const digests = new Map<string, string>();
@@ -84,12 +84,12 @@ export async function writeBundle(
   return { path, bytes: file.length, sha256: sha256Hex(file), installation, digests };
 }
 
-/** The text of a bundle with its contributions. */
+/** Puts the texts of contributions into the text of a bundle without any. */
 function filled(envelope: string, contributions: readonly string[]): string {
   return envelope.replace('"contributions":[]', () => `"contributions":[${contributions}]`);
 }
 
-/** Who made a bundle, as the start of its file tells, though its end may be missing; null for any other file. */
+/** Who made a bundle; null for any other file. Only the start is read, so the file may be cut off in the middle. */
 export function installationOf(path: string): Installation | null {
   try {
     const file = openSync(path, 'r');

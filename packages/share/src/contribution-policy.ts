@@ -69,7 +69,7 @@ export const CONTRIBUTION_KEY_ALLOWLIST: readonly string[] = [
   'seasonKey',
 ];
 
-/** Names that no member may have, at whatever depth: also not when the list above is one day made too long. */
+/** Names that no member may have at any depth. They still protect players if the list above ever allows too much. */
 const FORBIDDEN_KEYS: readonly string[] = [
   'displayName',
   'display_name',
@@ -126,7 +126,7 @@ export function validateContribution(value: unknown, at = '$'): string[] {
   ]);
 }
 
-/** What the schema cannot see, and the privacy of the players once more without it. */
+/** Checks what the schema cannot express. Also checks all keys, so that privacy does not rest on the schema alone. */
 export function contributionPolicyErrors(value: unknown, at = '$'): string[] {
   const disallowed: string[] = [];
   const forbidden: string[] = [];
@@ -137,7 +137,7 @@ export function contributionPolicyErrors(value: unknown, at = '$'): string[] {
   return [...disallowed, ...forbidden, ...contributionSemanticErrors(value, at)];
 }
 
-/** Each finding once, whichever checks make it, and at most so many. */
+/** Each finding once, and at most `MAX_FINDINGS` of them. */
 export function listed(at: string, findings: readonly string[]): string[] {
   const distinct = [...new Set(findings)];
   const unlisted = distinct.length - MAX_FINDINGS;
@@ -150,7 +150,7 @@ export function listed(at: string, findings: readonly string[]): string[] {
 const ALLOWED: ReadonlySet<string> = new Set(CONTRIBUTION_KEY_ALLOWLIST);
 const FORBIDDEN: ReadonlySet<string> = new Set(FORBIDDEN_KEYS);
 
-/** Visits every member of every record in the value, a record before what it holds. Its path is as in the allowlist. */
+/** Visits every member of every record in the value. A member's `path` is written as in the allowlist. */
 function walkKeys(
   value: unknown,
   at: string,
@@ -159,7 +159,7 @@ function walkKeys(
 ): void {
   if (Array.isArray(value)) {
     for (const [index, item] of value.entries()) {
-      // Most items are numbers, for which it would take long to word a place.
+      // Most items are numbers, and have no members to visit.
       if (typeof item === 'object') walkKeys(item, `${at}[${index}]`, visit, `${path}[]`);
     }
   } else if (isPlainObject(value)) {
@@ -188,7 +188,7 @@ function contributionSemanticErrors(value: unknown, at: string): string[] {
       errors.push(`${at}.holds[${index}]: not in the holds vocabulary`);
     }
   }
-  // The schema says so too, but whose side is whose must hold without it.
+  // The schema checks this as well. It is checked twice, because mixed-up sides could tell who the opponent is.
   for (const list of ['players', 'rosters']) {
     const entries = value[list];
     if (!Array.isArray(entries)) continue;

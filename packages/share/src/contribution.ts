@@ -21,7 +21,7 @@ export interface RankedMatchContribution {
   matchId: string;
   /** To the minute. */
   playedAt: string;
-  /** Null so far, as is every star link level: the form has a place for them. */
+  /** Always null so far, like `starLinkLevel`. */
   seasonKey: string | null;
   clientBuild: string | null;
   schemaVersionDecoded: string;
@@ -57,7 +57,7 @@ interface SharedUnit {
   favor: number | null;
   skillLevels: number[];
   journey: Partial<Record<JourneyKey, number>> | null;
-  /** Whole numbers: what stands behind the point is cut off. */
+  /** Whole numbers. Fractions are cut off. */
   statVector: number[] | null;
   potentials: { id: number; level: number }[];
   equipment: SharedGear[];
@@ -95,7 +95,7 @@ const MINUTE_MS = 60_000;
 
 // ---- The record. ----
 
-/** Nothing is checked yet: the record may even hold null where a stored unit's field is unknown. */
+/** Checks nothing. The record may even hold null where its type allows none: see `unknownUnitFields`. */
 export function contributionFromDetail(
   detail: MatchDetail,
   { selfRating, clientBuild }: ContributionContext,
@@ -149,12 +149,12 @@ export function minuteOf(moment: number): string {
   return minute.toISOString().replace('.000Z', 'Z');
 }
 
-/** Without what is no uid, the rest of the match can be shared all the same. */
+/** Null for a text that is no uid, so that the rest of the match can still be shared. */
 function uidOf(uid: string | null): string | null {
   return uid !== null && UID.test(uid) ? uid : null;
 }
 
-/** The one place that decides what is told of the player on the other side: the record around it fills in all it knows. */
+/** The only place that hides who the opponent is. It is given everything that is known. */
 function redactedOpponent(player: SharedPlayer): SharedPlayer {
   return { ...player, uid: null, rating: opponentRatingBand(player.rating), starLinkLevel: null };
 }
@@ -167,7 +167,7 @@ function sharedRoster(side: SideName, detail: SideDetail): SharedRoster {
   return { side, units: [...detail.units.map(fieldedUnit), ...unfieldedUnits(detail).map(draftedUnit)] };
 }
 
-/** Those that were only drafted. */
+/** Units that were drafted but did not fight. */
 function unfieldedUnits({ roster, units }: SideDetail): UnitSummary[] {
   const fielded = new Set(units.map(({ templateId }) => templateId));
   return roster.filter((unit) => !fielded.has(unit.templateId));
@@ -240,11 +240,11 @@ function sharedStat({ statId, valueRaw }: StatLine): SharedStat {
 
 // ---- What this version cannot carry. ----
 
-/** Where the record holds null because the stored unit does not tell. */
+/** The places where a record holds null although its type allows none, because the stored unit lacks the value. */
 export function unknownUnitFields({ rosters }: RankedMatchContribution): string[] {
   return rosters.flatMap(({ units }, side) =>
     units.flatMap((unit, index) => {
-      // These may stay unknown.
+      // These fields may be null.
       const needed = { ...unit, level: 0, resonance: 0, favor: 0, journey: 0, statVector: 0 };
       return nullsIn(needed, `$.rosters[${side}].units[${index}]`);
     }),

@@ -1,4 +1,4 @@
-// Tells whether a match would be shared just as it was the last time, and how much of a bundle it takes.
+// Measures a contribution: a digest that shows whether it has changed, and its size in a bundle.
 import { sha256Hex } from '@orvane/base';
 import { canonicalJson } from './canonical-json.ts';
 import type { RankedMatchContribution } from './contribution.ts';
@@ -14,7 +14,7 @@ export function measureContribution(contribution: RankedMatchContribution): Cont
   return { digest: digestOfText(text, contribution), bytes: Buffer.byteLength(text) + 1 };
 }
 
-/** From the contribution's canonical text, which takes its time to write. */
+/** `text` is the contribution's canonical text. A caller has it already, and writing it takes time. */
 export function digestOfText(text: string, { clientBuild }: RankedMatchContribution): string {
   // The build that made it is no part of the digest: an update of the application changes no match.
   const build = `"clientBuild":${JSON.stringify(clientBuild)},`;

@@ -21,7 +21,7 @@ import { temporaryPath } from './split-bundles.ts';
 const EVIDENCE_MANIFEST_VERSION = 1;
 const EVIDENCE_MANIFEST_SUFFIX = '.evidence.json';
 
-/** The store names no slice; it is not in the evidence folder; it is not what was recorded; it cannot be read. */
+/** Why there is no slice: none was stored, its file is missing, was changed since, or cannot be read. */
 const EVIDENCE_ABSENCES = ['no-slice', 'missing', 'changed', 'unreadable'] as const;
 
 export type EvidenceAbsence = (typeof EVIDENCE_ABSENCES)[number];
@@ -34,7 +34,7 @@ export interface FileDigest {
 export interface EvidenceEntry {
   matchId: string;
   slice: FileDigest | null;
-  /** Null beside a slice. */
+  /** Null when there is a slice. */
   absent: EvidenceAbsence | null;
 }
 
@@ -95,7 +95,7 @@ export function serializeEvidenceManifest(manifest: EvidenceManifest): string {
   return `${JSON.stringify(manifest, null, 2)}\n`;
 }
 
-/** Written as its bundle is: whoever gets the one can read the other. */
+/** Written with the same permissions as its bundle: whoever may read one may read the other. */
 export function writeEvidenceManifest(path: string, manifest: EvidenceManifest): void {
   const temporary = temporaryPath(path);
   try {

@@ -16,15 +16,15 @@ import type { Skip } from './which-matches.ts';
 
 export interface ExportOptions extends PartLimits {
   path: string;
-  /** Sends also what left before and is unchanged. */
+  /** Also exports matches that were exported before and have not changed. */
   everything: boolean;
   appVersion: string;
   keypair: ShareKeypair;
   serverClock: boolean;
   now: () => Date;
-  /** Ends the export as long as no file is in place. */
+  /** Cancels the export. Ignored once files are being put in place. */
   signal?: AbortSignal | undefined;
-  /** Lists a file among those that left. */
+  /** Enters a file in the log of exports. */
   record: (input: ShareRecordInput) => ShareRecord;
 }
 
@@ -39,13 +39,13 @@ interface ExportedBundles {
   unchanged: number;
 }
 
-/** Some files are written and listed already. */
+/** The export failed after at least one file was written. */
 export class PartialExportError extends ShareError {
   override name = 'PartialExportError';
   readonly parts: readonly ExportedPart[];
   /** The file that failed. */
   readonly path: string;
-  /** Only listing it failed. */
+  /** Whether that file was written, and only its entry in the log failed. */
   readonly pathWritten: boolean;
 
   constructor(
@@ -102,7 +102,7 @@ export async function exportBundles(
   }
 }
 
-/** The player agreed to one name. The list of evidence beside that bundle belongs to it, and goes with it. */
+/** The player agreed to replace one file, `chosen`. Its own evidence manifest may go with it, but no other file. */
 function refuseToReplace(paths: readonly string[], chosen: string): void {
   const bundles = paths.filter((path) => path !== chosen);
   const manifests = paths.map(evidenceManifestPath).filter((path) => !isManifestOf(path, chosen));
@@ -119,7 +119,7 @@ function isManifestOf(path: string, bundle: string): boolean {
   }
 }
 
-/** Removes what an export that was killed left in this folder. The player may keep other files that end like these. */
+/** Removes what a killed export left in this folder. Any other ".tmp" file may be the player's own. */
 async function removeLeftovers(folder: string, { publicKey }: ShareKeypair): Promise<void> {
   for (const name of await readdir(folder).catch(() => [])) {
     const path = join(folder, name);
@@ -128,7 +128,7 @@ async function removeLeftovers(folder: string, { publicKey }: ShareKeypair): Pro
   }
 }
 
-/** In one go: nothing else comes between a file and its entry in the log. */
+/** Runs without a pause, so that nothing comes between a file and its entry in the log. */
 function putInPlace(bundles: readonly WrittenBundle[], { record, now }: ExportOptions): ExportedPart[] {
   const parts: ExportedPart[] = [];
   for (const written of bundles) {

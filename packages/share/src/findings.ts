@@ -42,7 +42,7 @@ export function instantFindings(at: string, value: unknown): string[] {
   return typeof value === 'string' && isCalendarInstant(value) ? [] : [`${at}: is not a valid instant`];
 }
 
-/** `fileNameOf` parts a name from its folder: a bundle's as this system does, a download's as any system may. */
+/** `fileNameOf` cuts the folders off a path. For a download, it must know the separators of every system. */
 export function fileNameFindings(at: string, value: unknown, fileNameOf: (path: string) => string): string[] {
   const isName = typeof value === 'string' && value !== '' && fileNameOf(value) === value;
   return isName ? [] : [`${at}: must be a file name without a directory`];

@@ -1,6 +1,6 @@
-// What the intake service takes: no more, and under no other names.
+// What the service for uploads accepts: how much at once, and under which file names.
 
-/** The most that it takes in one bundle. */
+/** The most that the service accepts in one upload. */
 export interface IntakeLimits {
   maxMatches: number;
   maxManifestBytes: number;

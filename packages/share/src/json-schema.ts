@@ -1,5 +1,5 @@
-// Checks values against the JSON schemas of what is shared. It knows the keywords that they use, which are
-// too few to need a library, and refuses any other.
+// Checks values against the JSON schemas of shared files. These schemas use so few keywords that no library is needed.
+// A schema with any other keyword is refused.
 
 import { readFileSync } from 'node:fs';
 import { isPlainObject } from '@orvane/base';
@@ -10,7 +10,7 @@ type Schema = boolean | JsonObject;
 
 interface ValidationOptions {
   maxErrors?: number;
-  /** Where the value stands. */
+  /** Where the value stands, such as "$.installation". */
   path?: string;
 }
 
@@ -64,7 +64,7 @@ export function bundleSchema(): JsonObject {
   return loadSchema(BUNDLE_SCHEMA_FILE);
 }
 
-/** Fails at the first member that this validator would not obey: what a schema forbids must not leave all the same. */
+/** Throws when this validator would ignore a part of the schema: data that the schema forbids could then be shared. */
 export function assertSupportedSchema(schema: unknown, at = '#'): void {
   if (typeof schema === 'boolean') return;
   assert(isPlainObject(schema), `${at}: must be a schema`);
@@ -132,7 +132,7 @@ interface Target {
   root: JsonObject;
 }
 
-/** By root document: each of thousands of matches asks for the same few. */
+/** Schemas found before, by root document and reference. Each of thousands of matches needs the same few. */
 const targets = new WeakMap<JsonObject, Map<string, Target>>();
 
 /** The schema that a reference in the root document names. */
@@ -144,7 +144,7 @@ export function resolveRef(ref: string, root: JsonObject): Target {
 function findTarget(ref: string, root: JsonObject): Target {
   const [file = '', pointer = ''] = ref.split('#');
   const base = file === '' ? root : loadSchema(file);
-  // A lone slash names no member.
+  // "#/" stands for the whole document, like "#".
   if (pointer === '' || pointer === '/') return { schema: base, root: base };
   if (!pointer.startsWith('/')) throw new ShareError(`Unsupported $ref "${ref}"`);
   let target: unknown = base;
@@ -158,7 +158,7 @@ function findTarget(ref: string, root: JsonObject): Target {
 
 // ---- Values. ----
 
-/** Made one by one: nothing more is looked at once there are enough. */
+/** A generator, so that checking stops as soon as there are enough findings. */
 type Findings = Generator<string>;
 
 /** What is wrong with the value, each as a place and a fault. */

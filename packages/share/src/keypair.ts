@@ -29,12 +29,12 @@ const PUBLIC_KEY = /^[A-Za-z0-9+/]{43}=$/;
 const SIGNATURE = /^[A-Za-z0-9+/]{86}==$/;
 /** What the DER form of an Ed25519 public key begins with; the key's own bytes follow. */
 const ED25519_SPKI_PREFIX = Buffer.from('302a300506032b6570032100', 'hex');
-/** An empty key file as young as this may still be written by another process. Its time may lie ahead: clocks differ. */
+/** Another process may still be writing a key file that is empty and no older than this. */
 const EMPTY_KEY_GRACE_MS = 10_000;
 
 // ---- The key file. ----
 
-/** Makes the folder as well. Beside a store, which may have been moved away, its caller asks first whether it is there. */
+/** Also makes the folder. So a caller with an open store first checks that the store's folder was not moved away. */
 export function loadShareKeypair(dataDir: string): ShareKeypair {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   const path = join(dataDir, SHARE_KEY_FILE);
@@ -48,7 +48,7 @@ export function loadShareKeypair(dataDir: string): ShareKeypair {
   return keypairOf(parsePrivateKey(text, path), path);
 }
 
-/** False when there is such a file already: a key is never written over. A failure leaves no half-written one. */
+/** False when the file exists: a key is never overwritten. After a failure, no half-written key is left. */
 function createKeyFile(path: string): boolean {
   let file: number;
   try {
@@ -65,15 +65,16 @@ function createKeyFile(path: string): boolean {
       closeSync(file);
     }
   } catch (error) {
-    // Closed by now: Windows removes no open file.
+    // The file must be closed by now, because Windows cannot remove an open one.
     rmSync(path, { force: true });
     throw error;
   }
   return true;
 }
 
-/** Takes over what a process left behind that ended before it had written the key. */
+/** Replaces the empty file of a process that ended before it had written its key. */
 function replaceEmptyKey(path: string): void {
+  // The file's time may lie ahead of this computer's clock, when another computer wrote it.
   if (Math.abs(Date.now() - statSync(path).mtimeMs) < EMPTY_KEY_GRACE_MS) {
     throw new ShareError(
       `${path} is empty and was created moments ago, perhaps by another Orvane still writing it; try again in a few seconds`,
@@ -122,7 +123,6 @@ export function keypairOf(privateKey: KeyObject, path: string | null): ShareKeyp
   return { publicKey: encodePublicKey(createPublicKey(privateKey)), privateKey, path };
 }
 
-/** Looks at the prefix before it cuts it off: with any other, the rest would be no key. */
 function encodePublicKey(publicKey: KeyObject): string {
   const der = publicKey.export({ type: 'spki', format: 'der' });
   const prefix = der.subarray(0, ED25519_SPKI_PREFIX.length);
@@ -150,7 +150,7 @@ export function signBytes({ privateKey }: ShareKeypair, bytes: Uint8Array): stri
   return sign(null, bytes, privateKey).toString('base64');
 }
 
-/** Never fails: what OpenSSL cannot work with is not signed. */
+/** Never throws: a key or signature that OpenSSL refuses counts as a wrong signature. */
 export function verifyBytes(publicKey: unknown, bytes: Uint8Array, signature: unknown): boolean {
   const key = decodePublicKey(publicKey);
   if (key === null || typeof signature !== 'string' || !SIGNATURE.test(signature)) return false;

@@ -1,4 +1,4 @@
-// Coarse steps for the opponent's rating, which told exactly would point to one player.
+// Coarse steps for the opponent's rating: the exact rating could tell who the opponent is.
 
 const OPPONENT_RATING_FLOORS = [
   0, 25, 50, 75, 100, 150, 200, 300, 400, 500, 650, 800, 1000, 1200, 1400, 1600, 1900, 2200, 2400, 2700, 3000,

@@ -11,7 +11,7 @@ export type SkipReason =
   | 'not-ranked'
   | 'no-play-time'
   | 'clock-skew'
-  /** Older than somebody asked for, which nobody does yet. */
+  /** Older than a chosen date. Nothing can choose one yet. */
   | 'before-since'
   | 'unplaced'
   | 'not-found'

@@ -29,7 +29,7 @@ export function splitContributions<Match extends Pick<ShareableMatch, 'bytes'>>(
   return parts;
 }
 
-/** One part keeps the name; of several, each tells which it is. */
+/** A single part keeps the name. Several are numbered, such as "matches-1-of-3.json". */
 export function bundlePartPaths(path: string, count: number): string[] {
   if (count <= 1) return [path];
   const extension = extname(path);

@@ -4,7 +4,7 @@ from jsonschema import Draft202012Validator
 
 schemas = sorted((pathlib.Path(__file__).parent.parent / "schema").iterdir())
 bundle, contribution = (json.loads(path.read_text()) for path in schemas)
-# Where the one names the other, every version of the library looks for it here.
+# The bundle's schema refers to the contribution's. Every version of jsonschema finds it under "$defs".
 bundle["$defs"] = {"contribution": contribution}
 by_title = {schema["title"].split()[0]: Draft202012Validator(schema) for schema in (bundle, contribution)}
 

@@ -1,4 +1,4 @@
-// Asks other programs about what this one has signed and written.
+// Has python3 and openssl check what this project has signed and written.
 import { execFileSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { needs } from '../../../test/this-computer.ts';

@@ -1,5 +1,5 @@
 // Checks a bundle as its receiver does: nothing in it is trusted before its form, its privacy and its signature hold.
-// The application only writes bundles; this holds what it writes against the receiver's rules.
+// The application only writes bundles. Tests and `tools/intake` check them with this.
 import { errorMessage, isCalendarInstant, isPlainObject } from '@orvane/base';
 import { BUNDLE_VERSION, type ContributionBundle } from './bundle.ts';
 import { canonicalBytes } from './canonical-json.ts';
@@ -10,17 +10,17 @@ import { verifyBytes } from './keypair.ts';
 
 type BundleValidation =
   | { ok: true; errors: []; bundle: ContributionBundle; matchIds: string[] }
-  /** A contribution without a readable match id counts as an empty text. */
+  /** `matchIds` has an empty text for a contribution without a readable id. */
   | { ok: false; errors: string[]; bundle: null; matchIds: string[] };
 
-/** Most checks call themselves for each level: a file that goes much deeper would end the stack. */
+/** Most checks call themselves for each level, so a file with thousands of levels would overflow the stack. */
 const MAX_BUNDLE_NESTING = 32;
 
 export function validateBundle(input: string | Uint8Array): BundleValidation {
   const refuse = (findings: readonly string[], matchIds: string[] = []): BundleValidation => {
     return { ok: false, errors: listed('$', findings), bundle: null, matchIds };
   };
-  // Told apart from a text that is no JSON, so that a receiver knows a damaged file.
+  // Bytes that are no text have a finding of their own, so that a receiver can recognise a damaged file.
   let text: string;
   try {
     text = typeof input === 'string' ? input.replace(/^\uFEFF/, '') : decodeUtf8(input);
@@ -38,7 +38,7 @@ export function validateBundle(input: string | Uint8Array): BundleValidation {
     if (findings.length > 0) return refuse(findings, matchIds);
     return { ok: true, errors: [], bundle: value as ContributionBundle, matchIds };
   } catch (error) {
-    // A schema's file cannot be read: a bundle that nobody could check is refused like any other.
+    // For example when a schema file cannot be read. A bundle that cannot be checked is refused.
     return refuse([`$: could not be validated (${errorMessage(error)})`]);
   }
 }
@@ -74,7 +74,7 @@ function check(value: unknown): { findings: string[]; matchIds: string[] } {
   if (typeof createdAt === 'string' && !isCalendarInstant(createdAt)) {
     findings.push('$.createdAt: is not a valid instant');
   }
-  // What another version signs is not known.
+  // Another version may sign other members.
   if (bundleVersion === BUNDLE_VERSION) findings.push(...signatureFindings(value, value.installation));
   return { findings, matchIds };
 }
@@ -95,7 +95,7 @@ function signatureFindings(bundle: JsonObject, { publicKey }: JsonObject): strin
   try {
     signed = canonicalBytes({ bundleVersion, createdAt, installation, contributions });
   } catch (error) {
-    // Such as a number of too many digits, which is read as infinite.
+    // For example a number like 1e999, which is read as infinite.
     return [errorMessage(error)];
   }
   if (verifyBytes(publicKey, signed, signature)) return [];

@@ -47,7 +47,7 @@ export interface ReleaseExpectation {
 
 const MEMBERS = ['signatureVersion', 'purpose', 'file', 'sha256', 'bytes', 'publicKey', 'signature'];
 
-/** A file whose only fault is `digest` was replaced while its signature was fetched: the next attempt may succeed. */
+/** When `digest` is the only fault, the file may have been replaced during the download: it is worth another try. */
 export function verifyRelease(
   signatureFile: string | Uint8Array,
   fileBytes: Uint8Array,

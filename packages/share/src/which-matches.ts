@@ -95,17 +95,17 @@ function contributionOf(
   // Asked again: the match may have changed since it was listed.
   const skip = skipOf(detail);
   if (skip !== null) return skip;
-  // The store judged this when the match came, perhaps by other modes than are ranked today.
+  // This hold dates from when the match was stored, when other modes may have been ranked than today.
   if (detail.holds.includes(NOT_RANKED_ISSUE)) return { reason: 'not-ranked' };
   if (detail.selfTeam === null) return { reason: 'unplaced' };
   const contribution = contributionFromDetail(detail, { selfRating, clientBuild });
-  // In plainer words than the schema has for the same.
+  // Unknown fields come first, because their findings are plainer than those of the schema.
   const unknown = unknownUnitFields(contribution);
   const errors = unknown.length > 0 ? unknown : validateContribution(contribution);
   return errors.length > 0 ? { reason: 'invalid', matchId, errors } : contribution;
 }
 
-/** What can be told without reading the match whole. Without a time, no match is too new. */
+/** Judges a match without reading it whole. Without `now`, a match from the future is not refused. */
 export function skipOf(
   { status, conflict, mode, playedAt }: Pick<MatchForSharing, 'status' | 'conflict' | 'mode' | 'playedAt'>,
   now?: Date,

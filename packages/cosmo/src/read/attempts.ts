@@ -15,7 +15,7 @@ import { readFight } from './fights.ts';
 import { ATTEMPT_ORDER_KEY, IS_EARLIER } from './order.ts';
 import { type RecordRow, recordOf } from './records.ts';
 
-/** The terms of a query's WHERE, with their values. One term is always there, so that the WHERE can be, too. */
+/** The terms of a query's WHERE, with their values. The term TRUE is always there, so that the list is never empty. */
 function attemptWhere({ mode, raidGroup, exStage, outcome, status }: CosmoAttemptsOptions): {
   terms: string[];
   params: SqlValue[];
@@ -52,7 +52,7 @@ export function attempts(
     .map((row) => summaryOf(driver, row));
 }
 
-/** All that match, whatever page is asked for. */
+/** Counts all attempts that match, on every page. */
 export function attemptCount({ driver }: CosmoContext, options: CosmoAttemptsOptions = {}): number {
   const { terms, params } = attemptWhere(options);
   return driver

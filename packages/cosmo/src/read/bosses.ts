@@ -24,7 +24,7 @@ export function bosses({ driver }: CosmoContext): CosmoBossLine[] {
     .sort((a, b) => ascending(b.lastAt, a.lastAt) || ascending(a.raidGroup, b.raidGroup));
 }
 
-/** Of a boss's attempts, the earliest first. */
+/** `played` has all attempts at one boss, the earliest first. */
 function bossLine(driver: SqliteDriver, played: Attempt[], record: CosmoSeenRecord | null): CosmoBossLine {
   const { mode, raid_group } = played[0]!;
   const stages = Map.groupBy(played, ({ step, ex_stage }) => `${step} ${ex_stage}`);
@@ -69,7 +69,7 @@ function isScored(attempt: Attempt): attempt is Scored {
   return attempt.gave_up === 0 && attempt.score !== null;
 }
 
-/** As `bestOf`, which would read all attempts at the boss again for each stage. */
+/** The same as `bestOf`, but without a query for each stage. */
 function bestAttempt(scored: readonly Scored[]): BestAttempt | null {
   const top = highest(scored.map(({ score }) => score));
   const best = scored.find(({ score }) => score === top);
@@ -78,7 +78,7 @@ function bestAttempt(scored: readonly Scored[]): BestAttempt | null {
   return { battleUid: String(battle_uid), score, damageShareBp: damage_share_bp, turns };
 }
 
-/** What the boss was in the latest of its attempts that told. */
+/** The boss's template id in the latest attempt that has one. */
 function bossTemplate(driver: SqliteDriver, played: readonly Attempt[]): number | null {
   const boss = driver.prepare<{ template_id: number }>(
     `SELECT template_id FROM cosmo_attempt_units
@@ -92,8 +92,8 @@ function bossTemplate(driver: SqliteDriver, played: readonly Attempt[]): number 
 }
 
 /**
- * By the boss that a record names, the one told last. At the same instant, an attempt's goes first. Beside a maximum, SQLite
- * gives the other columns of the row that has it.
+ * The latest record of each boss. At the same instant, the record of an attempt wins. In a query with `max`, SQLite
+ * takes the other columns from the row that has the maximum.
  */
 function latestRecords(driver: SqliteDriver): Map<string, CosmoSeenRecord> {
   type Row = RecordRow & { mode: string; seen_at: string | null };

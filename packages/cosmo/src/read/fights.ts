@@ -11,7 +11,7 @@ const UNIT = `side, battle_unit_id AS battleUnitId, template_id AS templateId, t
   unknown_heals_received AS unknownHealsReceived, kills, falls, fell_on_turn AS fellOnTurn, down,
   hp_start AS hpStart, hp_end AS hpEnd, max_hp AS maxHp`;
 
-/** Null for an attempt that was stored before fights were. */
+/** Null for an attempt from an older build, which stored no fights. */
 export function readFight(driver: SqliteDriver, uid: SqlInteger): StoredFight | null {
   const fight = driver
     .prepare<Omit<StoredFight, 'units' | 'added'>>(
