@@ -40,7 +40,7 @@ function launch(dataDir: string, plan: LaunchPlan = {}): LaunchedApplication {
   return app;
 }
 
-/** Every program that works on this folder, but for those of this test. */
+/** The command lines of all processes that were started for this folder. */
 function processesOf(dataDir: string): string[] {
   needs('ps');
   const all = execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).split('\n');
@@ -102,10 +102,10 @@ test('a first evening: questions, an import, every screen, a report without name
     capture: 'idle',
   });
 
-  // Two matches are no batch yet, but the player can ask.
+  // Two matches are too few to be uploaded automatically, but the player can upload them by hand.
   expect(intake.requests).toEqual([]);
   await vi.waitFor(async () => {
-    // One that comes while Orvane looks by itself is told only that it waits.
+    // While Orvane is looking for matches by itself, the answer is only that they wait.
     const sent = { state: 'up-to-date', sent: { matches: 2 } };
     expect(await app.evaluate('orvane.upload.now()')).toMatchObject(sent);
   }, PATIENCE);
@@ -116,7 +116,7 @@ test('a first evening: questions, an import, every screen, a report without name
 
   await app.evaluate("orvane.settings.set({ locale: 'ko' })");
   const changes = await app.evaluate<{ reason: string; matchIds: string[] }[]>('changes');
-  // A busy computer tells of the evening in two parts; and again when the fights are read.
+  // On a busy computer, the two matches can come in separate events. Each comes again once its fight is read.
   const told = (reason: string) =>
     changes.filter((change) => change.reason === reason).flatMap(({ matchIds }) => matchIds);
   expect([told('imported'), told('updated')]).toEqual(Array(2).fill([first, last]));
@@ -263,7 +263,7 @@ test('a disk that is full, or may only be read, is told with what to do', async 
   if (!isAllowed) skip('mounting needs root on Linux');
   const full = 'The disk is full. Make room on it, then try again.';
   const disks = {
-    // What finds no room: the lock, the memory that SQLite shares, the database.
+    // Each size is too small for something else: the lock, SQLite's shared memory, the database.
     'size=4k': full,
     'size=40k': full,
     'size=200k': full,
@@ -289,7 +289,7 @@ test.each([
     told: 'Your Cosmo Gate records could not be opened, so nothing is being kept.',
     erased: "Erased Orvane's Cosmo Gate records.",
   },
-  // What no count reads is noticed only when it is shown.
+  // The settings only count attempts. Damage to this table is noticed when an attempt is shown.
   { table: 'cosmo_attempt_units', told: '111 attempts kept.', erased: 'Erased 111 Cosmo Gate attempts.' },
 ])(
   'records of the Cosmo Gate with damaged pages ($table) are erased from the settings',
@@ -386,7 +386,7 @@ test('who quits while a match cannot be stored is asked, and can still make room
     message: expect.stringMatching(/^1 match .* not stored yet: Database was moved/),
     buttons: ['Try again', 'Close anyway'],
   });
-  // The test leaves each question unanswered, which is to try again.
+  // Each question is closed without an answer, which means "Try again".
   renameSync(`${database}-away`, database);
   rmSync(evidence);
   expect(await app.ended).toBe(0);

@@ -1,5 +1,5 @@
-// Runs the real application with a hidden window, for the test that started this process: it hears of every box, answers
-// every question, and reaches the page as the page's own scripts do.
+// Runs the real application with a hidden window. The test that started this process is told of every box, answers
+// every question, and can run scripts in the page.
 import { EventEmitter, once } from 'node:events';
 import { servePage } from '../src/main/application/page-files.ts';
 import { endProcess } from '../src/main/application/quit.ts';
@@ -11,7 +11,7 @@ import type { Words } from '../src/window/window-calls.ts';
 const tell = (message: object) => process.send?.(message);
 const real = createShell();
 let window: AppWindow | null = null;
-/** The page has asked something. */
+/** Whether the page has sent its first request. */
 let isThere = false;
 
 const shell: Shell = {

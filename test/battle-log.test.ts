@@ -115,7 +115,7 @@ const KINDS: Partial<Record<BattleLogStep['kind'], string>> = {
 };
 
 function toldAs(step: BattleLogStep): object {
-  // What became of effects is not in the account of who played.
+  // The played fight does not tell which effects were evaded or resisted.
   const chance = step.chance.filter((kind) => kind !== 'evade' && kind !== 'resist');
   switch (step.kind) {
     case 'turn':

@@ -1,4 +1,4 @@
-// Players import files that others send them. Each of these once took minutes, filled the memory or ended the process.
+// Players import files that others send them. Files like these can take minutes, fill the memory or end the process.
 import { FeederChain, type Flow, type FrameEvent, xorTransform } from '@orvane/capture';
 import { readPackManifest } from '@orvane/catalog';
 import { type BattleFrame, buildBattleLog, PveTracker, Session } from '@orvane/engine';
@@ -70,7 +70,7 @@ function openAttempts(count: number): PveTracker {
   return tracker;
 }
 
-/** The start of a frame whose content is to be 2 MiB long, and its end. */
+/** A frame that promises 2 MiB of content and has none. */
 function boastfulFrame(): Uint8Array {
   const whole = lz4Frame(new Uint8Array(2 * 1024 * 1024));
   return new Uint8Array([...whole.subarray(0, 15), 0, 0, 0, 0]);
@@ -80,7 +80,7 @@ function attempt(work: () => void): void {
   try {
     work();
   } catch {
-    // What matters is how long it took.
+    // Only the time that it takes is tested.
   }
 }
 
@@ -233,7 +233,7 @@ test('a boss fight with very many hits keeps all that is known besides', () => {
   const [attempt, ...others] = recordAttempts(played).attempts;
   expect(others).toEqual([]);
   const { status, outcome, start } = whole!;
-  // Later by the time that the crafted packets took.
+  // The crafted packets delay the end.
   const ended = { ...whole!.end, arrivalTicks: expect.any(BigInt) };
   expect(attempt).toMatchObject({ status, outcome, start, end: ended, warnings: ['truncated'] });
   expect(attempt!.fight).toMatchObject({ state: 'partial', partial: 'truncated' });

@@ -1,6 +1,6 @@
 // Lets a test start a program as if files of the application were damaged.
 
-/** Arguments for Node, with which every file whose path fits holds nothing but the beginning of some JSON. */
+/** Arguments for Node that make every file with a matching path read as "{", like JSON that is cut off. */
 export function damaged(files: RegExp): string[] {
   const script = `
     import fs from 'node:fs';

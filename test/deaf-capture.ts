@@ -1,4 +1,4 @@
-// The real capture program for a pipeline under test: deaf to what other tests play, and quick to come back.
+// The real capture program for a pipeline under test. It ignores traffic that other tests play, and restarts quickly.
 import { createCaptureFactory } from '../src/main/capture/factory.ts';
 import { DumpcapSupervisor } from '../src/main/capture/supervisor.ts';
 import { PLAYED_HERE } from '../tools/traffic/index.ts';

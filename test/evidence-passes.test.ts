@@ -248,7 +248,7 @@ test('a fight is read again from a better copy of its match, also when only the 
     const played = playScenario('two-matches');
     matchIds.push(...(await take(first, played, { lose: 0.02 })));
     expect(states(first)).toEqual(['unreadable', 'unreadable']);
-    // Reads no fights, as when the application is killed after an import.
+    // This pipeline reads no fights, as if the application were killed right after the import.
     const { dataDir } = home;
     const pipeline = new Pipeline({ dataDir, store: first.store, ...protocol });
     await take({ ...first, pipeline }, played);

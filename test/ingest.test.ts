@@ -132,6 +132,6 @@ test.each([
   };
   expect(ingest(true).issues).toEqual(['capture_warnings']);
   expect(ingest(false).status).toBe(status);
-  // That a capture of it lost something stays noted.
+  // The match keeps the note that one of its captures lost something.
   expect(rows('SELECT issues FROM matches')).toEqual([{ issues: '["capture_warnings"]' }]);
 });

@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
 const PROGRAM = fileURLToPath(new URL('./application.ts', import.meta.url));
-/** Others may keep the computer busy. */
+/** Long, because other tests may keep the computer busy. */
 const PATIENCE_MS = 60_000;
 
 interface Message {
@@ -15,7 +15,7 @@ interface Message {
 
 export interface LaunchPlan {
   args?: string[];
-  /** Buttons, for its questions. */
+  /** The buttons to press when it asks a question, one for each. */
   answers?: string[];
   /** A program that starts it, with arguments of its own. */
   through?: { execPath: string; execArgv: string[] };
@@ -44,7 +44,7 @@ export function launchApplication(
     if (message.kind === 'question') child.send({ kind: 'answer', value: answers.shift() ?? null });
   });
 
-  /** Takes the first message of this kind; an answer has the id of what was asked. */
+  /** Waits for the first message of this kind. The value of an evaluation has the id of its request. */
   async function hear(kind: string, id?: number): Promise<Message> {
     for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await wait(50)) {
       const at = told.findIndex((message) => message.kind === kind && message.id === id);

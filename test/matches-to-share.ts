@@ -18,7 +18,7 @@ export function matchAt(hour: number, changes: Partial<MatchDetail> = {}): Match
   });
 }
 
-/** A source whose matches can be exchanged, and which tells which of them were read whole. */
+/** A source whose matches a test can change. `read` lists the matches that were read whole. */
 export class TestSource implements ContributionSource {
   readonly matches: Map<string, MatchDetail>;
   readonly exported = new Map<string, string>();

@@ -13,7 +13,7 @@ const name = PACKAGES[`${process.platform}-${process.arch}`];
 test('the pinned Node runs, and takes no JSON key for another one', ({ skip }) => {
   // Intel Macs stay on an older version.
   if (name === undefined) return skip('nothing newer is packaged for this system');
-  // It happened after a key that only the one before had followed.
+  // A faulty Node reads the second key as the first, when both follow the same key.
   const keys = ['k\\\\', 'k\\u0080'].map((key) => Object.keys(JSON.parse(`{"a first key":0,"${key}":0}`))[1]);
   expect(keys).toEqual(['k\\', 'k\u0080']);
   expect(process.versions.node).toBe(project.optionalDependencies[name]);

@@ -21,10 +21,13 @@ const match: ActivityPlan = { kind: 'match' };
 const attempt: ActivityPlan = { kind: 'attempt' };
 const evening = (...activities: ActivityPlan[]) => playEvening({ activities });
 
-/** A slice is evidence only if it gives the same record again. Bytes cut out of a stream move what follows them. */
+/**
+ * A slice is evidence only if it gives the same record again. With `streamsMoved`, offsets may differ, because bytes
+ * were cut out of the stream before them.
+ */
 function expectSameRecord({ matches, slices }: DecodedCapture, streamsMoved = false): void {
   const textOf = ({ decoded }: SessionMatch) => {
-    // What the store takes the evidence hash of.
+    // The store makes the evidence hash of this text.
     const text = dumpsJson({ ...decoded, source: null });
     return streamsMoved ? text.replace(/"stream_offset": \d+/g, '') : text;
   };
@@ -95,7 +98,7 @@ test.each([
 ])('a clock that is set by %i s amid a fight costs nothing of it', (seconds, recordFlowOrder) => {
   const played = playEvening({ seed: 7, activities: [match] });
   const { startedAt, endedAt, winner } = played.matches[0]!;
-  // More is to come than a closed match is kept for.
+  // The fight must go on for longer than a closed match is kept.
   expect(endedAt! - startedAt).toBeGreaterThan(180e6);
   const packets = new PcapngFeeder().feed(captureBytes(played));
   for (const packet of packets) {

@@ -16,13 +16,13 @@ function skipTest(reason: string): void {
   TestRunner.getCurrentTest<RunnerTestCase>().context.skip(reason);
 }
 
-/** Stands before a test asks another program. `ask` are arguments that do nothing, and succeed when all is there. */
+/** To call before a test runs another program. With the arguments `ask`, the program succeeds if it can be used. */
 export function needs(program: string, ask = ['--version']): void {
   if (IS_WINDOWS && spawnSync(program, ask).status !== 0)
     skipTest(`this computer cannot run ${[program, ...ask].join(' ')}`);
 }
 
-/** Begins a test that opens the window or a page. */
+/** To call first in a test that opens the window or a page. */
 export function needsBrowser(): void {
   if (LACKS_BROWSER) skipTest('this computer has no browser that Orvane can use');
 }
@@ -33,12 +33,12 @@ export function beforeAllInBrowser(prepare: () => Promise<void>): void {
   if (!LACKS_BROWSER) beforeAll(prepare);
 }
 
-/** Begins a test that hears the network. */
+/** To call first in a test that captures from the network. */
 export function needsRoot(): void {
   if (process.getuid?.() !== 0) skipTest('capturing needs root');
 }
 
-/** Begins a test of what Windows does not do. */
+/** To call first in a test of something that Windows cannot do. */
 export function windowsCannot(act: string): void {
   if (IS_WINDOWS) skipTest(`Windows cannot ${act}`);
 }

@@ -28,7 +28,7 @@ let window: OpenedPage;
 const complaints: string[] = [];
 /** The match that the first row of the history opens. */
 let opened: string;
-/** Each fight is read once: that takes longer than to show it. */
+/** The fights that were read. Each is read only once, because that takes longer than to show it. */
 const read = new Map<string, Promise<BattleLogResult>>();
 const recorded = (matchId: string) =>
   remember(read, matchId, async () => record.source.answers['matches.battleLog']({ matchId }));
@@ -64,7 +64,7 @@ async function openFight(matchId: string, opening: Opening = {}): Promise<void> 
   opened = matchId;
   answerFight = answer;
   await goToScreen(window, 'battle');
-  // The steps follow in the background.
+  // The page draws the steps last, in the background.
   await page.locator('[id$="-panel-battle"]:not(:has(.turns)), .step').first().waitFor({ state: 'attached' });
   await settled();
 }

@@ -9,7 +9,7 @@ import {
 } from '../../tools/page/opened-page.ts';
 import { beforeAllInBrowser } from '../this-computer.ts';
 
-/** Of the file whose tests run now: a process runs one after the other. */
+/** The browser of the test file that runs now. A process runs one test file at a time. */
 let browser: Browser | undefined;
 
 /** Starts the browser, then prepares what the tests share; closes it after them. */

@@ -9,11 +9,11 @@ import { openPage, withBrowser } from './browser.ts';
 const sample = sampleAnswers();
 afterAll(sample.close);
 let window: OpenedPage;
-/** What the attempts' store is said to suffer from. */
+/** What the page is told is wrong with the store of attempts. */
 let trouble: Partial<CosmoHealth> = {};
-/** Attempts that were made since. */
+/** Newer attempts, which a test adds to those of the sample. */
 let newer: CosmoAttemptRow[] = [];
-/** What holds up the next save. */
+/** The next save waits for this. */
 let saving: Promise<void> | undefined;
 const asked: [channel: string, request: unknown][] = [];
 
@@ -38,7 +38,7 @@ const KEEP_EVERY = "Keep every attempt's battle frames";
 const requests = (channel: string) =>
   asked.filter(([name]) => name === channel).map(([, request]) => request);
 
-/** From another screen, so that the list is asked for anew. */
+/** Goes to another screen first, so that the page asks for the list again. */
 async function openAttempts(): Promise<void> {
   await window.page.click('[data-rail] [data-screen="history"]');
   await window.page.click('[data-rail] [data-screen="cosmo-attempts"]');
@@ -157,10 +157,10 @@ test('a number of days counts once it is typed, not when the window is left', as
   expect([await days.inputValue(), await days.getAttribute('placeholder')]).toEqual(['', '90']);
   asked.length = 0;
   await days.pressSequentially('3');
-  // What a browser does when the player switches to another window.
+  // The browser sends this event when the player switches to another window.
   await days.evaluate((field) => field.dispatchEvent(new FocusEvent('focusout', { bubbles: true })));
   await days.pressSequentially('0');
-  // The wheel scrolls the page also where it stands over the field.
+  // With the mouse over the field, the wheel scrolls the page and does not change the number.
   const above = () => days.evaluate((field) => field.getBoundingClientRect().top);
   const before = await above();
   await days.hover();
@@ -173,7 +173,7 @@ test('a number of days counts once it is typed, not when the window is left', as
     .toEqual([{ retention: { kind: 'keep-days', days: 30 } }]);
 });
 
-/** Each ends with "Keep every", as the player who typed a number and thought better of it. */
+/** Ways to choose "Keep every" after typing a number. */
 const CHANGES_OF_MIND: [string, (page: Page) => Promise<void>][] = [
   ['a click on its words', (page) => page.getByText(KEEP_EVERY).click({ delay: 60 })],
   ['a click on its mark', (page) => page.getByLabel(KEEP_EVERY).click({ delay: 60 })],
@@ -255,7 +255,7 @@ test.each<[string, Partial<CosmoHealth>, string]>([
     const notice = page.locator('.notice', { hasText: words });
     await notice.waitFor();
     expect(await notice.textContent()).not.toMatch(/erase|damaged/i);
-    // Nobody knows how much there is in records that are not open.
+    // The header shows no number, since records that are not open cannot be counted.
     if (health.available === false)
       expect(await page.locator('.pane:not([hidden]) .screen-header').innerText()).not.toMatch(/\d/);
     trouble = {};

@@ -29,7 +29,7 @@ test.each<[string, string, (page: Page) => Promise<unknown>]>([
   [
     'The Cosmo Gate setting was not saved: the disk is full',
     'settings',
-    // It stays as the store has it, so that no check mark can be waited for.
+    // Not `check()`, which waits for a check mark: the box stays as the store has it.
     (page) => page.getByLabel('Show the Cosmo Gate pages').click(),
   ],
   [
@@ -47,6 +47,6 @@ test.each<[string, string, (page: Page) => Promise<unknown>]>([
   await page.click(`[data-rail] [data-screen="${screen}"]`);
   await ask(page);
   await page.getByText(words).waitFor();
-  // Whoever reads it can try again.
+  // The player can try again.
   expect(await page.locator('main [disabled]', { hasText: /Erase all|Copy/ }).count()).toBe(0);
 });

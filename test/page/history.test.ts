@@ -10,9 +10,9 @@ afterAll(sample.close);
 let window: OpenedPage;
 const asked: (MatchesListRequest | undefined)[] = [];
 let failing = false;
-/** How many of the newest matches are yet to come. */
+/** How many of the newest matches the page is not told of yet. */
 let toCome = 0;
-/** The end of the import that runs. */
+/** The import fails when this is resolved. */
 const importEnd = Promise.withResolvers<void>();
 
 withBrowser(async () => {
@@ -36,7 +36,7 @@ withBrowser(async () => {
   await window.settled();
 });
 
-/** How long the list is; only the rows near the eye are drawn. */
+/** How many rows the list has, also those that are not drawn because they are out of sight. */
 const rows = async () =>
   Number(await window.page.locator('li:has(> .history-row)').first().getAttribute('aria-setsize'));
 
@@ -46,7 +46,7 @@ test('older matches come on request, and all of them again after a change', asyn
   expect(await rows()).toBe(50);
   await older.click();
   await window.settled();
-  // The keyboard goes on with the first of the new rows.
+  // The first of the new rows has the focus.
   expect([await rows(), await focused()]).toEqual([100, '51']);
 
   asked.length = 0;
@@ -154,7 +154,7 @@ test('an import that fails says so, also to a player who went to another screen'
   await page.getByRole('button', { name: 'Import a capture' }).click();
   await page.click('[data-rail] [data-screen="opponents"]');
   await page.locator('.opponent-row').first().waitFor();
-  // Whoever comes back meanwhile sees that it still runs.
+  // A player who comes back before the end sees that the import still runs.
   await page.click('[data-rail] [data-screen="history"]');
   expect(await page.getByRole('button', { name: 'Importing' }).isDisabled()).toBe(true);
   await page.click('[data-rail] [data-screen="opponents"]');
@@ -163,7 +163,7 @@ test('an import that fails says so, also to a player who went to another screen'
   await page.click('[role="tab"][id$="-tab-battle"]');
   await page.locator('.step-controls').waitFor();
   importEnd.resolve();
-  // The mouse reaches only what nothing covers.
+  // `hover` only succeeds when nothing covers the message.
   await page.locator('.toasts').getByText(words).hover();
 
   await page.click('[data-rail] [data-screen="history"]');

@@ -233,7 +233,7 @@ test('a build is laid beside another one, and what differs is counted and marked
   expect([headline, marked > 10]).toEqual([`${marked} rows differ, marked.`, true]);
   expect(await page.locator('.comparison thead').innerText()).toContain("The opponent's build in this match");
 
-  // It is still there when the player has looked at the fight.
+  // The comparison is still open when the player comes back from the fight.
   await page.getByRole('tab', { name: 'Battle' }).click();
   expect(await page.locator('.comparison').isVisible()).toBe(false);
   await page.getByRole('tab', { name: 'Summary' }).click();
@@ -409,7 +409,7 @@ test('neither a full match nor a barely seen one has an accessibility fault', as
   await page.evaluate(openAll, '.unit-card[open]');
   await page.getByText('How ATK is built').click();
   expect(await accessibilityFaults(page)).toEqual([]);
-  // The name of a "?" is what it explains, and begins with its title.
+  // The accessible name of a "?" begins with the title that it explains.
   expect(await page.getByRole('button', { name: /^Team needs, By / }).count()).toBe(2);
   await page.emulateMedia({ colorScheme: 'light' });
   expect(await accessibilityFaults(page, ['color-contrast'])).toEqual([]);

@@ -11,7 +11,7 @@ let window: OpenedPage;
 let many: Awaited<ReturnType<typeof thousands>>;
 const held: (() => void)[] = [];
 
-/** The sample's opponents, again and again. */
+/** Repeats the sample's opponents until there are 2,000. */
 async function thousands() {
   const { opponents } = await sample.answer('opponents.list');
   const many = Array.from({ length: 2000 }, (_, at): OpponentSummary => {
@@ -47,7 +47,7 @@ test("the browser's own search finds every opponent", async () => {
   const { page } = window;
   await page.keyboard.press('Control+f');
   await expect.poll(() => page.locator('.opponent-row').count(), { timeout: 20_000 }).toBe(2000);
-  // Away and back, the list is as quick as before.
+  // After a visit to another screen, only the rows in sight are drawn again.
   await page.click('[data-rail] [data-screen="share"]');
   await page.click('[data-rail] [data-screen="opponents"]');
   await page.locator('.opponent-row').first().waitFor();
@@ -99,7 +99,7 @@ test('what is typed while a note is saved stays, and the tidied tags come back',
   await expect.poll(() => held.length).toBe(1);
   await note.pressSequentially('!');
   held.pop()?.();
-  // Heard as well as seen.
+  // A screen reader reads out what has the role "status".
   await page
     .getByRole('status')
     .filter({ hasText: /^Saved / })

@@ -38,7 +38,7 @@ beforeEach(async () => {
   await scrollTo('#word');
 });
 
-/** Scrolling closes a tip, a frame later: what is clicked must lie in view before. */
+/** Scrolls before a test clicks. A click that scrolls by itself would close the tip one frame later. */
 async function scrollTo(selector: string): Promise<void> {
   await page.locator(selector).scrollIntoViewIfNeeded();
   await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
@@ -46,7 +46,7 @@ async function scrollTo(selector: string): Promise<void> {
 
 test('a tip opens where the mouse rests, and the next one at once', async () => {
   await page.clock.install();
-  // Also after a failure: with a clock that stands, every other test would wait for nothing.
+  // Also after a failure, because the other tests would wait forever for a stopped clock.
   onTestFinished(() => page.clock.resume());
   await page.clock.pauseAt(Date.now() + 60_000);
   await page.hover('#word');

@@ -69,7 +69,7 @@ function watchMoves(): void {
         if (before.y !== after.y) moves.push(`${node?.textContent?.slice(0, 40)}: ${before.y} to ${after.y}`);
   });
   observer.observe({ type: 'layout-shift' });
-  // On a slow computer, these words can be read before the answers come.
+  // Shows the words for loading at once, as they are seen on a slow computer.
   const style = new CSSStyleSheet();
   style.replaceSync('.loading { animation: none }');
   document.adoptedStyleSheets.push(style);
@@ -91,7 +91,7 @@ test.concurrent.each(['en', 'ko'] as const)(
   async (language) => {
     const answers = sampleAnswers({ localeOverride: { data: language, ui: language } });
     const asked = new Set<string>();
-    /** Its answer waits until the page has drawn all others. */
+    /** The channel whose answer waits until the page has drawn all others. */
     let last: string | undefined;
     let others = 0;
     const slow = await openPage({

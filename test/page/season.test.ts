@@ -21,7 +21,7 @@ import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 import { needs } from '../this-computer.ts';
 import { openPage, withBrowser } from './browser.ts';
 
-/** The matches at these places, by start. */
+/** SQL for the matches at these places in the order of their start. */
 const at = (...places: number[]) =>
   `match_id IN (SELECT match_id FROM by_start WHERE place IN (${places.join(', ')}))`;
 
@@ -97,7 +97,7 @@ function shell(sql: string): Record<string, unknown>[] {
   return output === '' ? [] : JSON.parse(output);
 }
 
-/** The shell prints 15 digits, and writes lists and records inside a row as text. */
+/** Makes rows comparable: the shell prints only 15 digits, and writes lists and records inside a row as text. */
 function plain(rows: unknown): unknown {
   return JSON.parse(JSON.stringify(rows), (_, value) => {
     if (typeof value === 'number') return Number(value.toPrecision(10));
@@ -105,7 +105,7 @@ function plain(rows: unknown): unknown {
   });
 }
 
-/** The shell's rows must be the answer's, in its order. */
+/** Expects the same rows in the same order from the store and from the shell. */
 function expectRows(answer: readonly object[], sql: string): void {
   const expected = plain(shell(sql)) as object[];
   expect(expected.length).toBeGreaterThan(0);
@@ -374,7 +374,7 @@ describe('the Stats screen', () => {
         );
       const expected = shell(sql).map((row) => cells(row).map(String));
       expect(shown.length).toBeGreaterThan(0);
-      // Of a long table only the rows near the eye are drawn.
+      // A long table only has the rows in and near the visible part.
       expect(shown, table).toEqual(expected.length > 60 ? expected.slice(0, shown.length) : expected);
     };
     const whole = (value: number) => Math.round(value).toLocaleString('en');
@@ -462,7 +462,7 @@ describe('the Stats screen', () => {
     await expect.poll(left).toBeLessThanOrEqual(1);
   });
 
-  /** The longest table, at least on the opponents' side: only its rows near the eye are drawn. */
+  /** The longest table on the opponents' side. Only its rows in and near the visible part are drawn. */
   const TEAMS = '[data-table="compositions"]';
 
   async function scrollIntoTeams(): Promise<void> {
@@ -471,7 +471,7 @@ describe('the Stats screen', () => {
     });
     await window.settled();
   }
-  /** Whether a row of it is drawn where the player looks. */
+  /** Whether a row of the table is drawn where the player looks. */
   const isAtEye = () =>
     window.page.evaluate(
       () => document.elementFromPoint(600, 820)?.closest('tr')?.hasAttribute('data-composition') ?? false,
@@ -492,7 +492,7 @@ describe('the Stats screen', () => {
     await scrollIntoTeams();
     await expect.poll(isAtEye).toBe(true);
 
-    // Each row stands where it does among all of them.
+    // Each drawn row has the place that it would have if all rows were drawn.
     const rows = drawnTeams();
     const places = await rows.evaluateAll((drawn) => {
       const top = drawn[0]!.closest('tbody')!.getBoundingClientRect().top;
@@ -501,7 +501,7 @@ describe('the Stats screen', () => {
     });
     expect(places).toEqual(await rows.evaluateAll((drawn) => drawn.map((row) => Number(row.ariaRowIndex))));
     expect(await rows.count()).toBeLessThan(await countTeams());
-    // Who hears the table meets no row without cells.
+    // A screen reader finds only the drawn rows and the header, no empty ones.
     const heard = page.locator(TEAMS).getByRole('row');
     expect(await heard.count()).toBe((await rows.count()) + 1);
   });
@@ -532,7 +532,7 @@ describe('the Stats screen', () => {
     });
     expect(cut).toBe(0);
 
-    // The sentence above them is longer for some weeks.
+    // The tabs do not move, although the sentence above them is longer for some weeks.
     const tops = new Set<number>();
     for (let index = 0; index < (await week.locator('option').count()); index += 1) {
       await week.selectOption({ index });

@@ -9,7 +9,7 @@ const sample = sampleAnswers();
 afterAll(sample.close);
 let window: OpenedPage;
 const patches: SettingsPatch[] = [];
-/** What holds up the next save. */
+/** The next save waits for this. */
 let saving: Promise<void> | undefined;
 
 withBrowser(async () => {
@@ -46,7 +46,7 @@ test('a refused number is told beside its field, stays as typed, and can be mend
   expect(await page.locator('.field', { has: days }).getByText(words).isVisible()).toBe(true);
   expect([await days.inputValue(), await days.getAttribute('aria-invalid')]).toEqual(['', 'true']);
 
-  // Another choice, also where little room is left below the refusal, does not take the refused number out of sight.
+  // The refused number stays in sight when another choice is selected, even in a small window.
   await page.setViewportSize({ width: 427, height: 287 });
   await page.getByLabel('Keep every evidence slice').check({ timeout: 5_000 });
   await page.setViewportSize({ width: 1280, height: 860 });
@@ -62,7 +62,7 @@ test('a refused number is told beside its field, stays as typed, and can be mend
   });
   expect(await save.isDisabled()).toBe(true);
 
-  // The last of the choices leaves the button in sight, and a change taken back is no change.
+  // The button is in sight even at the last setting, and is disabled again when the change is taken back.
   const lookForData = page.getByLabel('Check for newer game data when Orvane opens');
   await lookForData.check();
   expect([await save.isDisabled(), (await save.boundingBox())!.y > 0]).toEqual([false, true]);

@@ -59,6 +59,6 @@ test('the share log shows a refused bundle as soon as its upload has ended, with
   await push('upload:status', { ...waiting, state: 'up-to-date', refused: 5 });
   await page.getByText('may have reached').waitFor();
   await window.settled();
-  // Only a table without room for its columns is reached by the keyboard.
+  // The Tab key stops at a table only when its columns need to be scrolled.
   expect(await page.locator('.table-frame[tabindex]').count()).toBe(0);
 });

@@ -195,7 +195,7 @@ test('a double click does what a single one does', async () => {
   await start();
   await page.locator('.history-row').nth(1).dblclick();
   await page.locator('.duel').waitFor();
-  // The button for an import lies under this one.
+  // On the screen that opens, the button for an import lies at the same place.
   await page.getByRole('button', { name: 'Back' }).dblclick();
   await window.settled();
   expect(await title()).toBe('History');
