@@ -123,7 +123,7 @@ test('an entry that cannot be read costs itself, not its list', () => {
   expect(torn.tiers()).toMatchObject([{ key: 'gold-1', rotationBan: null }]);
   expect(torn.seasons().map(({ id }) => id)).toEqual([3]);
   expect(torn.skill(1)).toMatchObject({ unitIds: [1001], levels: [{ level: 1 }] });
-  // Here the place counts: without the first bonus, each level would have the next one's.
+  // A gap refuses the whole list of bonuses: without the first, each level would get the bonus of the next.
   expect([1, 2].map((id) => torn.skill(id)?.damage?.dmgBonusByLevel)).toEqual([[0, 5], undefined]);
 });
 

@@ -25,7 +25,7 @@ const { attempts, infos, orphans } = recordAttempts(
     { raidGroup: 10544, finish: 'refused' },
   ]),
 );
-/** How the boss's frames begin: the rest may lie on other pages, and the few bytes of a short one occur anywhere. */
+/** The first bytes of the boss's frames. Later ones may lie on other pages, and short frames can match anywhere. */
 const erasedStarts = attempts
   .filter(({ raidGroup }) => raidGroup === 10543)
   .flatMap(({ frames }) => frames.map(({ body }) => body.subarray(0, 50)))
@@ -51,7 +51,7 @@ function filledStore() {
   const copy = keepPreMigrationCopy(driver, at.store.databasePath, 3);
   driver.close();
   copyFileSync(copy, `${at.store.databasePath}-wal.foreign`);
-  // A killed process began this one.
+  // A killed process left this copy unfinished.
   copyFileSync(copy, join(at.store.directory, 'cosmo.pre-migration-2.partial.sqlite'));
   return at;
 }
@@ -88,7 +88,7 @@ test('an erase fails while another program keeps its traces, which go at the nex
   openTestStore({ dataDir }).store.close();
   expect(traces(store.directory)).toEqual([]);
 
-  // Later copies have nothing to do with it.
+  // The erasing is finished now, so the next start leaves a new copy alone.
   writeFileSync(copy, '');
   openTestStore({ dataDir }).store.close();
   expect(existsSync(copy)).toBe(true);

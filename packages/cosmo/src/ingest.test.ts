@@ -29,7 +29,7 @@ function seenPart(isSeen: (at: number) => boolean): Played {
 const [unfinished] = recordAttempts(seenPart((at) => at < middle)).attempts as [PveAttempt];
 const [endOnly] = recordAttempts(seenPart((at) => at >= middle)).attempts as [PveAttempt];
 
-/** A copy that kept so many frames. */
+/** A copy with only this many of the frames. */
 function copy(frames: number, changes: Partial<PveAttempt> = {}): PveAttempt {
   // Copies that kept different frames differ in what they tell, too.
   return { ...whole, frames: whole.frames.slice(0, frames), otherIds: { 699: frames }, ...changes };
@@ -60,7 +60,7 @@ test.each<[string, PveAttempt, PveAttempt, string, number]>([
   expect(store.ingest(first)).toEqual({ status: 'imported', battleUid: uid });
   expect(store.ingest(second)).toEqual({ status, battleUid: uid });
   expect([store.attempt(uid)!.frames, store.frames(uid).length]).toEqual([frames, frames]);
-  // Either copy is known from now on.
+  // Both copies are recognised from now on.
   expect([store.ingest(first).status, store.ingest(second).status]).toEqual(['duplicate', 'duplicate']);
   expect(store.health().orphans.superseded).toBe(status === 'updated' ? 1 : 0);
 });

@@ -40,7 +40,7 @@ test('a killed process leaves every attempt whole or absent, and loses none that
       expect(parts).toBe(status === 'complete' ? `${length} ${whole!.end!.units.length} 1 1` : '20 0 1 0');
     }
     const found = new Map(rows.map(({ uid, status }) => [uid, status]));
-    // The last attempt may have got one step further than it could tell.
+    // The killed process may have stored its last attempt whole before it could tell.
     for (const [uid, status] of told) expect([status, 'complete']).toContain(found.get(uid));
   }
   expect(told.size).toBeGreaterThan(0);

@@ -73,9 +73,9 @@ test('frames are dropped by age and by number, and the attempts stay', () => {
     framesPrunedAt: expect.any(String),
   });
   expect(store.health()).toMatchObject({ framesPruned: 2, frames: unfinished.frames.length });
-  // Without its frames an attempt stays as it was derived.
+  // An attempt without frames cannot be derived again.
   expect(store.rederive(NEWER)).toEqual({ ...NONE, pruned: 2, unchanged: 1 });
-  // To this build, its frames have yet to be derived again; to the newer one they have been.
+  // The last attempt is at the newer revision now, so only the newer build may drop its frames.
   now += 86_400_000;
   expect(store.pruneFrames({ kind: 'keep-days', days: 1 })).toEqual({ attempts: 0, frames: 0 });
   expect(store.pruneFrames({ kind: 'keep-days', days: 1 }, NEWER.revision)).toMatchObject({ attempts: 1 });

@@ -173,7 +173,7 @@ test('another validator judges every broken member the same way', () => {
   };
   breakEach(shared);
   const own = values.map((value) => {
-    // What only this program knows of holds, dates and sides is no matter of the schema.
+    // Findings that the schema cannot make, such as those about holds and dates, are left out.
     const semantic = new Set(contributionPolicyErrors(value));
     return validateContribution(value).every((finding) => semantic.has(finding));
   });

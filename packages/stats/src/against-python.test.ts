@@ -139,7 +139,7 @@ function randomUnit(): StoredUnitDetail {
   });
 }
 
-/** Without what the program leaves out: the caps and reductions of critical hits, elements and chain hits. */
+/** The Python program leaves out elements, chain hits, and the caps and reductions of critical hits: so does this. */
 function randomHit() {
   const part = (highest: number) => between(0, highest) / 10_000;
   return {

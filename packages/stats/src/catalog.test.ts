@@ -86,7 +86,7 @@ describe('a catalog with a broken entry', () => {
     level: null,
   };
   const sheetOf = (changed: StatCatalog): RankedSheet => {
-    // Its entries are checked once, as a catalog in use never changes.
+    // A copy, because an entry is only checked the first time that it is read.
     const catalog = structuredClone(changed);
     const unit = unitFromDetail(stored, { catalog });
     potentialRows(unit, catalog);
