@@ -7,12 +7,17 @@ export const PID_BATTLE_SELECT_SKILL_REQ = 609;
 export const PID_BATTLE_SELECT_SKILL_ACK = 610;
 export const PID_BATTLE_SELECT_SKILL_NOT = 611;
 export const PID_BATTLE_USE_NOVA_FORCE_NOT = 630;
+export const PID_DRAFT_SNAPSHOT = 1628;
+export const PID_PRE_BAN_REQ = 1629;
+export const PID_PRE_BAN_ACK = 1630;
+export const PID_DRAFT_BAN_REQ = 1635;
+export const PID_DRAFT_BAN_ACK = 1636;
 export const PID_ARENA_VERIFY_ACK = 1688;
 export const PID_ARENA_MATCHING_START_NOT = 1690;
 export const PID_ARENA_CONNECTION_EXPIRED_NOT = 1694;
 
 /** The first and the last id of the draft's packets. */
-export const DRAFT_FIRST = 1628;
+export const DRAFT_FIRST = PID_DRAFT_SNAPSHOT;
 export const DRAFT_LAST = 1644;
 
 /** The packets that tell what was done in a battle. */

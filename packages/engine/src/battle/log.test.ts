@@ -1,9 +1,23 @@
-import { collectCaptureFrames, type FrameEvent } from '@orvane/capture';
+import {
+  collectCaptureFrames,
+  type FrameEvent,
+  PID_BATTLE_NEXT_TURN_NOT,
+  PID_PVP_START_BATTLE_NOT,
+  PID_RANK_PVP_DATA_ACK,
+} from '@orvane/capture';
 import { describe, expect, it } from 'vitest';
 import { captureBytes } from '../../../../tools/traffic/capture.ts';
 import type { Value } from '../../../../tools/traffic/encode.ts';
 import { playEvening } from '../../../../tools/traffic/evening.ts';
 import type { EveningPlan, PlayedFight } from '../../../../tools/traffic/types.ts';
+import {
+  PID_BATTLE_NEXT_TURN_ACK,
+  PID_BATTLE_SELECT_SKILL_ACK,
+  PID_BATTLE_SELECT_SKILL_NOT,
+  PID_BATTLE_SELECT_SKILL_REQ,
+  PID_BATTLE_START_NOT,
+  PID_BATTLE_USE_NOVA_FORCE_NOT,
+} from '../packet-ids.ts';
 import { refilled, schema } from '../test-frames.ts';
 import { buildBattleLog } from './log.ts';
 import { openingSpeedRoll } from './opening-roll.ts';
@@ -109,7 +123,7 @@ describe('a ranked fight', () => {
     for (const skill of commanded) {
       expect(skill.declared).toMatchObject({ slot: skill.skillSlot, retargeted: false });
     }
-    const requests = log.selections.filter((selection) => selection.packetId === 609);
+    const requests = log.selections.filter((selection) => selection.packetId === PID_BATTLE_SELECT_SKILL_REQ);
     expect(requests.length).toBeGreaterThan(0);
     expect(requests.every((selection) => selection.actionId === null)).toBe(true);
   });
@@ -135,7 +149,7 @@ it('tells a boss fight, with the damage that effects add', () => {
 });
 
 describe('frames that say too much or too little', () => {
-  const first = frames.find((frame) => frame.packetId === 604)!;
+  const first = frames.find((frame) => frame.packetId === PID_BATTLE_START_NOT)!;
   /** A frame of the fight's server with these actions, after all others. */
   const frameWith = (packetId: number, fields: Value, sequence = 900n): FrameEvent => ({
     ...refilled(first, packetId, fields),
@@ -151,32 +165,32 @@ describe('frames that say too much or too little', () => {
 
   it('keep one copy of an action, and report one with other content', () => {
     const record = build(
-      frameWith(608, [[turn(BIG + 1n, 1), turn(BIG, 2)]]),
-      frameWith(607, ['NEC_OK', 1, [turn(BIG, 2)]], 901n),
-      frameWith(607, ['NEC_OK', 1, [turn(BIG, 3), null]], 902n),
+      frameWith(PID_BATTLE_NEXT_TURN_NOT, [[turn(BIG + 1n, 1), turn(BIG, 2)]]),
+      frameWith(PID_BATTLE_NEXT_TURN_ACK, ['NEC_OK', 1, [turn(BIG, 2)]], 901n),
+      frameWith(PID_BATTLE_NEXT_TURN_ACK, ['NEC_OK', 1, [turn(BIG, 3), null]], 902n),
     );
     expect(record?.actions).toMatchObject([
-      { actionId: String(BIG), packetId: 608, unitId: 2 },
+      { actionId: String(BIG), packetId: PID_BATTLE_NEXT_TURN_NOT, unitId: 2 },
       { actionId: String(BIG + 1n), unitId: 1 },
     ]);
     const other = `action ${BIG} repeats the id of an action in packet 608 (sequence 900) with other content, so it is not in the log`;
     const nothing =
       'the action list holds a null entry at index 1, so whatever action it stood for is not in the log';
     expect(record?.undecodable).toEqual([
-      { packetId: 607, frameSequence: '902', error: other },
-      { packetId: 607, frameSequence: '902', error: nothing },
+      { packetId: PID_BATTLE_NEXT_TURN_ACK, frameSequence: '902', error: other },
+      { packetId: PID_BATTLE_NEXT_TURN_ACK, frameSequence: '902', error: nothing },
     ]);
     expect(record?.issues).toEqual([other, nothing].map((text) => `Packet 607 (sequence 902): ${text}`));
   });
 
   it('put Nova Force uses between the actions of their flow, each once', () => {
-    const nova = frameWith(630, [2, 3], 901n);
+    const nova = frameWith(PID_BATTLE_USE_NOVA_FORCE_NOT, [2, 3], 901n);
     const record = build(
-      frameWith(608, [[turn(1n, 1)]], 900n),
+      frameWith(PID_BATTLE_NEXT_TURN_NOT, [[turn(1n, 1)]], 900n),
       nova,
       { ...nova, sequence: 905n },
-      frameWith(608, [[turn(2n, 1)]], 902n),
-      frameWith(630, [2, 4], 903n),
+      frameWith(PID_BATTLE_NEXT_TURN_NOT, [[turn(2n, 1)]], 902n),
+      frameWith(PID_BATTLE_USE_NOVA_FORCE_NOT, [2, 4], 903n),
     );
     expect(record?.actions.map(({ kind }) => kind)).toEqual(['turn', 'nova', 'turn', 'nova']);
     expect(record?.actionCounts.get('UseNovaForce')).toBe(2);
@@ -184,7 +198,7 @@ describe('frames that say too much or too little', () => {
     const damaged = { ...nova, body: nova.body.subarray(1) };
     expect(build(damaged)).toMatchObject({
       actions: [],
-      undecodable: [{ packetId: 630, frameSequence: '901' }],
+      undecodable: [{ packetId: PID_BATTLE_USE_NOVA_FORCE_NOT, frameSequence: '901' }],
     });
   });
 
@@ -195,7 +209,7 @@ describe('frames that say too much or too little', () => {
       { 0: 2n, 1: 'Spawn', 2: { 1: board('Ateam', 103) } },
       { 0: 3n, 1: 'Spawn', 2: { 1: board('Ateam', 104) } },
     ];
-    expect(build(frameWith(608, [actions]))?.breakSkills).toEqual([
+    expect(build(frameWith(PID_BATTLE_NEXT_TURN_NOT, [actions]))?.breakSkills).toEqual([
       { team: 'Ateam', unitId: 90, templateId: 501, skillId: 103, level: 3 },
       { team: 'Bteam', unitId: 90, templateId: 501, skillId: 102, level: 3 },
     ]);
@@ -207,7 +221,7 @@ describe('frames that say too much or too little', () => {
       { 0: 2n, 1: 'DoSkill', 3: [5] },
       { 0: 3n, 1: 'WaveStart' },
     ];
-    expect(build(frameWith(608, [actions]))?.actions).toMatchObject([
+    expect(build(frameWith(PID_BATTLE_NEXT_TURN_NOT, [actions]))?.actions).toMatchObject([
       { kind: 'other', type: 'UnitDead', payloadSlot: 6 },
       { kind: 'other', type: 'DoSkill', payloadSlot: 3 },
       { kind: 'other', type: 'WaveStart', payloadSlot: null },
@@ -221,14 +235,14 @@ describe('frames that say too much or too little', () => {
       4: [1, 'NormalAttack', 'NSI_SKILL_1_ATTACK', 6],
     });
     const record = build(
-      frameWith(610, ['NEC_NOT_YOUR_TURN', 7, 'NSI_SKILL_1_ATTACK'], 899n),
-      frameWith(608, [[skill(1n)]], 900n),
-      frameWith(611, [7, 'NSI_SKILL_2_SPECIAL'], 901n),
-      frameWith(608, [[skill(2n)]], 902n),
+      frameWith(PID_BATTLE_SELECT_SKILL_ACK, ['NEC_NOT_YOUR_TURN', 7, 'NSI_SKILL_1_ATTACK'], 899n),
+      frameWith(PID_BATTLE_NEXT_TURN_NOT, [[skill(1n)]], 900n),
+      frameWith(PID_BATTLE_SELECT_SKILL_NOT, [7, 'NSI_SKILL_2_SPECIAL'], 901n),
+      frameWith(PID_BATTLE_NEXT_TURN_NOT, [[skill(2n)]], 902n),
     );
     expect(skills(record!).map((one: SkillAction) => one.declared)).toMatchObject([
-      { packetId: 610, retargeted: false },
-      { packetId: 611, retargeted: true, targetUnitId: 7 },
+      { packetId: PID_BATTLE_SELECT_SKILL_ACK, retargeted: false },
+      { packetId: PID_BATTLE_SELECT_SKILL_NOT, retargeted: true, targetUnitId: 7 },
     ]);
     expect(record?.issues).toEqual([
       expect.stringMatching(
@@ -240,20 +254,25 @@ describe('frames that say too much or too little', () => {
   });
 
   it('leave out a battle on the lobby connection when a ranked start is there', () => {
-    const lobby = frames.find((frame) => frame.packetId === 1673)!;
+    const lobby = frames.find((frame) => frame.packetId === PID_RANK_PVP_DATA_ACK)!;
     const { flow, flowKey, sequence } = lobby;
-    const outside = { ...frameWith(608, [[turn(1n, 99)]]), flow, flowKey, sequence: sequence + 1n };
+    const outside = {
+      ...frameWith(PID_BATTLE_NEXT_TURN_NOT, [[turn(1n, 99)]]),
+      flow,
+      flowKey,
+      sequence: sequence + 1n,
+    };
     const record = buildBattleLog([...frames, outside], schema);
     expect(record?.actions).toHaveLength(log.actions.length);
     expect(record?.issues).toEqual([
       '1 battle frame on the lobby connection (a battle outside ranked play) left out: the frames hold a ranked start, and that battle is not its fight',
     ]);
-    const unranked = [...frames, outside].filter((frame) => frame.packetId !== 1609);
+    const unranked = [...frames, outside].filter((frame) => frame.packetId !== PID_PVP_START_BATTLE_NOT);
     expect(buildBattleLog(unranked, schema)?.actions).toHaveLength(log.actions.length + 1);
   });
 
   it('stop adding issues at a hundred, while every loss stays on record', () => {
-    const record = build(frameWith(608, [Array(120).fill(null)]));
+    const record = build(frameWith(PID_BATTLE_NEXT_TURN_NOT, [Array(120).fill(null)]));
     expect(record?.issues).toHaveLength(100);
     expect(record?.undecodable).toHaveLength(120);
   });

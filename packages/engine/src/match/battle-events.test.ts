@@ -5,6 +5,7 @@ import {
   type Decoded,
   type FrameEvent,
   orderedValues,
+  PID_BATTLE_NEXT_TURN_NOT,
   type ProtocolSchema,
   xorTransform,
 } from '@orvane/capture';
@@ -20,7 +21,7 @@ import { BattleEvents } from './battle-events.ts';
 import { decodeKnownFrame, normalizeEvent } from './readers.ts';
 
 const { frames } = collectCaptureFrames(captureBytes(playEvening({ seed: 5 })));
-const turns = frames.filter((frame) => frame.packetId === 608);
+const turns = frames.filter((frame) => frame.packetId === PID_BATTLE_NEXT_TURN_NOT);
 
 const withPacket = (packet: Uint8Array): FrameEvent => ({
   ...turns[0]!,
@@ -165,7 +166,7 @@ test.each<[string, 'written' | 'decoded', Value[]]>([
   ['floats that are no numbers', 'decoded', [event(payload({ float: Number.NaN, double: -Infinity }))]],
   ['rare types', 'decoded', [event(rare({ sbyte: -1, 'byte[]': new Uint8Array(3), 'List<Kind>': [0, 9] }))]],
 ])('%s: an event is %s', (_, road, values) => {
-  const frame = withPacket(protocol.encode(608, [values]));
+  const frame = withPacket(protocol.encode(PID_BATTLE_NEXT_TURN_NOT, [values]));
   const expected = decoded(frame, schema);
   expect(expected).toHaveProperty('text');
   expect(written(frame, schema)).toEqual(expected);

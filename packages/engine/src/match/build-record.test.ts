@@ -1,9 +1,19 @@
-import { collectCaptureFrames, type FrameEvent } from '@orvane/capture';
+import {
+  collectCaptureFrames,
+  type FrameEvent,
+  PID_BATTLE_END_NOT,
+  PID_BATTLE_NEXT_TURN_NOT,
+  PID_PVP_START_BATTLE_NOT,
+  PID_RANK_HISTORY_ACK,
+  PID_RANK_PVP_DATA_ACK,
+  PID_VERIFY_REQ,
+} from '@orvane/capture';
 import { describe, expect, it } from 'vitest';
 import { captureBytes } from '../../../../tools/traffic/capture.ts';
 import { playEvening } from '../../../../tools/traffic/evening.ts';
 import { lz4Frame } from '../../../../tools/traffic/lz4.ts';
 import type { PlayedSide } from '../../../../tools/traffic/types.ts';
+import { PID_DRAFT_BAN_ACK, PID_DRAFT_SNAPSHOT, PID_PRE_BAN_ACK, PID_PRE_BAN_REQ } from '../packet-ids.ts';
 import { lookups, protocol, refilled, schema } from '../test-frames.ts';
 import type { MatchBuildOptions, SideRecord, UnitRecord } from '../types.ts';
 import { buildPlacedMatch } from './build-record.ts';
@@ -16,8 +26,8 @@ const arenaPort = played.connections[match.connection]!.clientPort;
 const build = (from: FrameEvent[] = frames, options: Partial<MatchBuildOptions> = {}) =>
   buildPlacedMatch(from, schema, { source: 'test', lookups, endByMatchId: true, ...options });
 const place = (packetId: number) => frames.findIndex((frame) => frame.packetId === packetId);
-const start = frames[place(1609)]!;
-const end = frames[place(612)]!;
+const start = frames[place(PID_PVP_START_BATTLE_NOT)]!;
+const end = frames[place(PID_BATTLE_END_NOT)]!;
 /** The frames with one of them changed. */
 const withFrame = (packetId: number, change: Partial<FrameEvent>) =>
   frames.with(place(packetId), { ...frames[place(packetId)]!, ...change });
@@ -108,11 +118,13 @@ describe('a whole match', () => {
         { team: 'Bteam', f2: [match.sides.Bteam.preBan], f3: roster('Bteam') },
       ],
     });
-    expect(draft.snapshots).toHaveLength(frames.filter((frame) => frame.packetId === 1628).length);
+    expect(draft.snapshots).toHaveLength(
+      frames.filter((frame) => frame.packetId === PID_DRAFT_SNAPSHOT).length,
+    );
     expect(draft.pre_ban_requests).toMatchObject([{ values: [match.sides[match.selfTeam].preBan] }]);
     expect(draft.acknowledgments.map(({ packet_id, result: answer }) => [packet_id, answer])).toEqual([
-      [1630, 'NEC_OK'],
-      [1636, 'NEC_OK'],
+      [PID_PRE_BAN_ACK, 'NEC_OK'],
+      [PID_DRAFT_BAN_ACK, 'NEC_OK'],
     ]);
     const entries = match.rotation
       .map(({ templateId, level }) => ({ game_id: templateId, level }))
@@ -144,63 +156,87 @@ describe('frames that do not make one match', () => {
   const endState = (matchId: bigint) => ['NEC_OK', { 1: matchId, 22: 'Timeout' }];
 
   it.each<[string, FrameEvent[], Partial<MatchBuildOptions>?]>([
-    ['Capture must contain exactly one battle start; raw capture retained', frames.toSpliced(place(1609), 1)],
+    [
+      'Capture must contain exactly one battle start; raw capture retained',
+      frames.toSpliced(place(PID_PVP_START_BATTLE_NOT), 1),
+    ],
     ['Capture must contain exactly one battle start; raw capture retained', [...frames, start]],
     ['Multiple battle endings; recapture one match at a time', [...frames, end]],
     [
       'Battle packets precede the captured start',
-      withFrame(608, { packetIndexes: [start.packetIndexes[0]! - 1], offset: start.offset - 1 }),
+      withFrame(PID_BATTLE_NEXT_TURN_NOT, {
+        packetIndexes: [start.packetIndexes[0]! - 1],
+        offset: start.offset - 1,
+      }),
     ],
-    ['Battle packets precede the captured start', withFrame(612, early), { endByMatchId: false }],
     [
       'Battle packets precede the captured start',
-      frames.with(place(612), { ...refilled(end, 612, endState(0n)), ...early }),
+      withFrame(PID_BATTLE_END_NOT, early),
+      { endByMatchId: false },
     ],
-    ['Battle turn packets span different connections', withFrame(608, { sport: 9399 })],
+    [
+      'Battle packets precede the captured start',
+      frames.with(place(PID_BATTLE_END_NOT), {
+        ...refilled(end, PID_BATTLE_END_NOT, endState(0n)),
+        ...early,
+      }),
+    ],
+    ['Battle turn packets span different connections', withFrame(PID_BATTLE_NEXT_TURN_NOT, { sport: 9399 })],
     [
       'Battle end is not addressed to the collecting client',
-      withFrame(612, elsewhere),
+      withFrame(PID_BATTLE_END_NOT, elsewhere),
       { endByMatchId: false },
     ],
     [
       'Battle end is not addressed to the collecting client',
-      frames.with(place(612), { ...refilled(end, 612, endState(0n)), ...elsewhere }),
+      frames.with(place(PID_BATTLE_END_NOT), {
+        ...refilled(end, PID_BATTLE_END_NOT, endState(0n)),
+        ...elsewhere,
+      }),
     ],
-    ['Battle end cannot be ordered across capture interfaces', withFrame(612, { interfaceId: 1 })],
+    [
+      'Battle end cannot be ordered across capture interfaces',
+      withFrame(PID_BATTLE_END_NOT, { interfaceId: 1 }),
+    ],
     [
       'Battle end belongs to a different match; capture one match at a time',
-      frames.with(place(612), refilled(end, 612, endState(5n))),
+      frames.with(place(PID_BATTLE_END_NOT), refilled(end, PID_BATTLE_END_NOT, endState(5n))),
     ],
     [
       'No decodable PVP_START_BATTLE_NOT (1609) found in capture',
-      withFrame(1609, { compressed: false, body: new Uint8Array(9) }),
+      withFrame(PID_PVP_START_BATTLE_NOT, { compressed: false, body: new Uint8Array(9) }),
     ],
     [
       'PVP_START_BATTLE_NOT did not contain populated battle state',
-      frames.with(place(1609), refilled(start, 1609, [null])),
+      frames.with(place(PID_PVP_START_BATTLE_NOT), refilled(start, PID_PVP_START_BATTLE_NOT, [null])),
     ],
   ])('are refused: %s (%#)', (message, from, options) => {
     expect(() => build(from, options)).toThrow(expect.objectContaining({ name: 'DecodeError', message }));
   });
 
   it.each([elsewhere, early])('pass when the end names this match (%#)', (odd) => {
-    expect(build(withFrame(612, odd)).result.match.winner_team).toBe(match.winner);
+    expect(build(withFrame(PID_BATTLE_END_NOT, odd)).result.match.winner_team).toBe(match.winner);
   });
 });
 
 describe('the end', () => {
   it('names no winner after a timeout, and needs no match id beside the client', () => {
-    const timeout = refilled(end, 612, ['NEC_OK', { 22: 'Timeout' }]);
-    const { match: outcome, capture } = build(frames.with(place(612), timeout)).result;
+    const timeout = refilled(end, PID_BATTLE_END_NOT, ['NEC_OK', { 22: 'Timeout' }]);
+    const { match: outcome, capture } = build(frames.with(place(PID_BATTLE_END_NOT), timeout)).result;
     expect(outcome).toMatchObject({ winner_team: null, self_won: null });
     expect(capture.battle_end_attribution).toBe('transport-and-time');
   });
 
   it('may come on the battle connection, or not at all', () => {
     const { src, sport, dport } = start;
-    const onBattle = withFrame(612, { src, sport, dport, offset: lastOfArena.offset + lastOfArena.frameLen });
+    const onBattle = withFrame(PID_BATTLE_END_NOT, {
+      src,
+      sport,
+      dport,
+      offset: lastOfArena.offset + lastOfArena.frameLen,
+    });
     expect(build(onBattle).result.capture.battle_end_transport).toBe('battle-connection');
-    expect(build(frames.toSpliced(place(612), 1)).result.capture).toMatchObject({
+    expect(build(frames.toSpliced(place(PID_BATTLE_END_NOT), 1)).result.capture).toMatchObject({
       battle_end_server_port: null,
       battle_end_attribution: null,
       battle_end_transport: null,
@@ -209,9 +245,9 @@ describe('the end', () => {
 });
 
 describe('the collecting player', () => {
-  const verify = frames[place(1687)]!;
+  const verify = frames[place(PID_VERIFY_REQ)]!;
   const { Ateam, Bteam } = match.sides;
-  const unverified = frames.toSpliced(place(1687), 1);
+  const unverified = frames.toSpliced(place(PID_VERIFY_REQ), 1);
 
   it('is placed by a known uid only without a verify', () => {
     let asked = 0;
@@ -223,7 +259,7 @@ describe('the collecting player', () => {
     };
     const { result, selfAttribution } = build(unverified, { knownSelfUids: known });
     expect([result.self, selfAttribution, asked]).toEqual([result.sides.Bteam, 'known-uid', 1]);
-    const stranger = frames.with(place(1687), refilled(verify, 1687, [77n, 'key']));
+    const stranger = frames.with(place(PID_VERIFY_REQ), refilled(verify, PID_VERIFY_REQ, [77n, 'key']));
     const unplaced = build(stranger, { knownSelfUids: known });
     expect(unplaced).toMatchObject({ selfAttribution: null, result: { self: null, opponent: null } });
     expect(unplaced.result).toMatchObject({ opponent_rating_candidate: null, match: { self_won: null } });
@@ -231,11 +267,15 @@ describe('the collecting player', () => {
   });
 
   it('keeps the first of two identities', () => {
-    const second = refilled({ ...verify, offset: verify.offset + 10_000_000 }, 1687, [77n, 'key']);
+    const second = refilled({ ...verify, offset: verify.offset + 10_000_000 }, PID_VERIFY_REQ, [77n, 'key']);
     const { result } = build([...frames, second]);
     expect(result.self).toBe(result.sides[match.selfTeam]);
     expect(result.capture.decode_failures).toEqual([
-      { packet_id: 1687, sequence: verify.sequence, error: 'Multiple collecting identities in capture' },
+      {
+        packet_id: PID_VERIFY_REQ,
+        sequence: verify.sequence,
+        error: 'Multiple collecting identities in capture',
+      },
     ]);
     expect([Ateam.uid, Bteam.uid]).toContain((result.self as SideRecord).profile?.uid);
   });
@@ -253,8 +293,8 @@ describe('limits and failures of single packets', () => {
   it('turn a draft packet past its limit into an issue', () => {
     const { draft_evidence: draft } = build([
       ...frames,
-      ...repeated(1628, 257),
-      ...repeated(1629, 16),
+      ...repeated(PID_DRAFT_SNAPSHOT, 257),
+      ...repeated(PID_PRE_BAN_REQ, 16),
     ]).result;
     expect(draft.snapshots).toHaveLength(256);
     expect(draft.pre_ban_requests).toHaveLength(16);
@@ -263,26 +303,31 @@ describe('limits and failures of single packets', () => {
   });
 
   it('hold no match back whose player opened the ranked page again and again', () => {
-    const { rotation_evidence: rotation, ranked_rating } = build([...frames, ...repeated(1673, 16)]).result;
+    const { rotation_evidence: rotation, ranked_rating } = build([
+      ...frames,
+      ...repeated(PID_RANK_PVP_DATA_ACK, 16),
+    ]).result;
     expect(rotation.observations).toHaveLength(16);
     expect(rotation.issues).toEqual([]);
     expect(ranked_rating.observations).toHaveLength(18);
   });
 
   it('list what did not decode, and go on', () => {
-    const broken = withFrame(1673, { body: new Uint8Array(2), compressed: false });
+    const broken = withFrame(PID_RANK_PVP_DATA_ACK, { body: new Uint8Array(2), compressed: false });
     const { capture, ranked_rating } = build(broken).result;
-    expect(capture.decode_failures).toMatchObject([{ packet_id: 1673, error: expect.any(String) }]);
+    expect(capture.decode_failures).toMatchObject([
+      { packet_id: PID_RANK_PVP_DATA_ACK, error: expect.any(String) },
+    ]);
     expect(ranked_rating.observations).toHaveLength(1);
   });
 
   it('end the reading of packets that unfold to more than any match, and are listed up to a limit', () => {
     const entries = Array.from({ length: 60_000 }, (_, index) => [5n, BigInt(index)]);
-    const long = lz4Frame(protocol.encode(1681, ['NEC_OK', entries]));
-    const rating = frames[place(1673)]!;
+    const long = lz4Frame(protocol.encode(PID_RANK_HISTORY_ACK, ['NEC_OK', entries]));
+    const rating = frames[place(PID_RANK_PVP_DATA_ACK)]!;
     const flood = Array.from({ length: 1100 }, (_, index) => ({
       ...rating,
-      packetId: 1681,
+      packetId: PID_RANK_HISTORY_ACK,
       compressed: true,
       body: long,
       arrivalTicks: end.arrivalTicks + BigInt(index),

@@ -28,6 +28,13 @@ import {
 } from '@orvane/capture';
 import { addIssue, firstList, valueAt } from '../decoded-values.ts';
 import { Unpacker } from '../fight-limits.ts';
+import {
+  PID_DRAFT_BAN_ACK,
+  PID_DRAFT_BAN_REQ,
+  PID_DRAFT_SNAPSHOT,
+  PID_PRE_BAN_ACK,
+  PID_PRE_BAN_REQ,
+} from '../packet-ids.ts';
 import type {
   DecodedMatch,
   MatchBuildOptions,
@@ -54,12 +61,6 @@ import {
   sideUid,
   streamOrder,
 } from './readers.ts';
-
-const PID_DRAFT_SNAPSHOT = 1628;
-const PID_PRE_BAN_REQ = 1629;
-const PID_PRE_BAN_ACK = 1630;
-const PID_DRAFT_BAN_REQ = 1635;
-const PID_DRAFT_BAN_ACK = 1636;
 
 const DRAFT_IDS: ReadonlySet<number> = new Set([
   PID_DRAFT_SNAPSHOT,

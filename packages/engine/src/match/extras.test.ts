@@ -1,4 +1,4 @@
-import type { Decoded } from '@orvane/capture';
+import { type Decoded, PID_BATTLE_NEXT_TURN_NOT, PID_PVP_START_BATTLE_NOT } from '@orvane/capture';
 import { describe, expect, it } from 'vitest';
 import { member, testObjects } from '../test-objects.ts';
 import type { EndDigest, StartDigest } from '../types.ts';
@@ -78,22 +78,27 @@ describe('the battle start', () => {
       battleType: 9,
       sideTeams: { Ateam: 1, Bteam: 2 },
     });
+    const packetId = PID_PVP_START_BATTLE_NOT;
     expect(digest.unnamed).toEqual([
-      { packetId: 1609, field: 'f0.f4.f2', enumType: 'SomeEnum', value: 9, count: 1, role: 'battleType' },
-      { packetId: 1609, field: 'f0.f4.f5.f1.f2', enumType: 'SomeEnum', value: 4, count: 1 },
-      { packetId: 1609, field: 'f0.f4.f6.f1.f2', enumType: 'SomeEnum', value: 4, count: 1 },
+      { packetId, field: 'f0.f4.f2', enumType: 'SomeEnum', value: 9, count: 1, role: 'battleType' },
+      { packetId, field: 'f0.f4.f5.f1.f2', enumType: 'SomeEnum', value: 4, count: 1 },
+      { packetId, field: 'f0.f4.f6.f1.f2', enumType: 'SomeEnum', value: 4, count: 1 },
     ]);
   });
 
   it('keeps no more of them than a change of the protocol can bring', () => {
     const list = object(Array.from({ length: 3000 }, (_, value) => member(value, null)));
-    expect(unnamedEnumValues(608, list, schema)).toHaveLength(1000);
+    expect(unnamedEnumValues(PID_BATTLE_NEXT_TURN_NOT, list, schema)).toHaveLength(1000);
   });
 
   it('joins equal values of one list', () => {
     const list = object([member(7, null), member(7, null), member(8, null)]);
     expect(
-      unnamedEnumValues(608, list, schema).map(({ field, value, count }) => [field, value, count]),
+      unnamedEnumValues(PID_BATTLE_NEXT_TURN_NOT, list, schema).map(({ field, value, count }) => [
+        field,
+        value,
+        count,
+      ]),
     ).toEqual([
       ['f0[]', 7, 2],
       ['f0[]', 8, 1],

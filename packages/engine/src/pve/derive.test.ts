@@ -1,15 +1,26 @@
 // Boss attempts as they come out of a session that plays whole evenings.
-import { FeederChain } from '@orvane/capture';
+import {
+  FeederChain,
+  PID_BATTLE_END_NOT,
+  PID_BATTLE_LOAD_COMPLETE_REQ,
+  PID_BATTLE_NEXT_TURN_NOT,
+} from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { captureBytes } from '../../../../tools/traffic/capture.ts';
 import { playEvening } from '../../../../tools/traffic/evening.ts';
 import { withUndecodable } from '../../../../tools/traffic/faults.ts';
 import type { ActivityPlan, CaptureOptions, Played } from '../../../../tools/traffic/types.ts';
+import { PID_BATTLE_START_NOT } from '../packet-ids.ts';
 import { Session } from '../session/session.ts';
 import { lookups, schema } from '../test-frames.ts';
 import { derivePveAttempt } from './derive.ts';
+import { resolvePveModes } from './modes.ts';
+import { PID_BATTLE_LOAD_ACK, PID_BATTLE_LOAD_REQ } from './readers.ts';
 import { PveTracker } from './tracker.ts';
 import type { PveAttempt, PveAttemptInput, PveInfo, PveOrphan, PveTrackerOptions } from './types.ts';
+
+/** The packets that start an attempt in the Cosmo Gate. */
+const { startRequest, startAck } = resolvePveModes(schema)[0]!;
 
 function watch(played: Played, options: Partial<PveTrackerOptions> = {}, capture: CaptureOptions = {}) {
   const attempts: PveAttempt[] = [];
@@ -113,7 +124,11 @@ test('a ranked match and an attempt beside it stay apart, and both are whole', (
     warnings: [],
   });
   const ids = attempt!.frames.map(({ packetId }) => packetId);
-  expect([ids.slice(0, 4), ids.at(-1), ids.includes(601)]).toEqual([[1480, 1481, 600, 602], 612, false]);
+  expect([ids.slice(0, 4), ids.at(-1), ids.includes(PID_BATTLE_LOAD_ACK)]).toEqual([
+    [startRequest, startAck, PID_BATTLE_LOAD_REQ, PID_BATTLE_LOAD_COMPLETE_REQ],
+    PID_BATTLE_END_NOT,
+    false,
+  ]);
   expect(attempt!.frames.map(({ ordinal }) => ordinal)).toEqual([...ids.keys()]);
   expect(new Set(attempt!.frames.map(({ flowKey }) => flowKey))).toEqual(new Set(['0>', '0<']));
   // A body that shared the capture's bytes would keep them all alive.
@@ -175,10 +190,13 @@ const boss = playEvening({ activities: [{ kind: 'attempt' }] });
 const whole = watch(boss).attempts[0]!;
 
 test.each([
-  [1480, { start: { raidGroup: null }, raidGroup: 10543, warnings: ['start-undecodable'] }],
-  [600, { battleId: 1054301, checks: { C1: null, C2: true }, warnings: ['load-undecodable'] }],
+  [startRequest, { start: { raidGroup: null }, raidGroup: 10543, warnings: ['start-undecodable'] }],
   [
-    604,
+    PID_BATTLE_LOAD_REQ,
+    { battleId: 1054301, checks: { C1: null, C2: true }, warnings: ['load-undecodable'] },
+  ],
+  [
+    PID_BATTLE_START_NOT,
     {
       fight: { state: 'partial', partial: 'undecodable' },
       undecodableFrames: 2,
@@ -186,7 +204,7 @@ test.each([
     },
   ],
   [
-    612,
+    PID_BATTLE_END_NOT,
     {
       status: 'complete',
       outcome: 'unknown',
@@ -202,7 +220,7 @@ test.each([
 });
 
 test('a fight with a hole in it proves nothing', () => {
-  const turn = boss.frames.filter(({ packetId }) => packetId === 608)[1]!;
+  const turn = boss.frames.filter(({ packetId }) => packetId === PID_BATTLE_NEXT_TURN_NOT)[1]!;
   const { attempts } = watch(boss, {}, { lose: ({ frame, part }) => frame === turn && part === 0 });
   expect(attempts).toMatchObject([
     {

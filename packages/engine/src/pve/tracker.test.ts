@@ -1,11 +1,20 @@
 // Boss fights packet by packet, each frame told to a real session that holds the tracker.
-import type { FrameEvent } from '@orvane/capture';
+import {
+  type FrameEvent,
+  PID_BATTLE_END_NOT,
+  PID_BATTLE_GIVEUP_ACK,
+  PID_BATTLE_LOAD_COMPLETE_REQ,
+  PID_BATTLE_NEXT_TURN_NOT,
+  PID_PVP_START_BATTLE_NOT,
+} from '@orvane/capture';
 import { describe, expect, test } from 'vitest';
 import { ServerFloods } from '../server-floods.ts';
 import { Traffic, type Wire } from '../session/test-traffic.ts';
 import { schema } from '../test-frames.ts';
+import { packetIdOf, resolvePveModes } from './modes.ts';
+import { PID_BATTLE_LOAD_ACK, PID_BATTLE_LOAD_REQ, PID_DECK_SET_ACK, PID_DECK_SET_REQ } from './readers.ts';
 import { PveTracker } from './tracker.ts';
-import type { PveAttempt, PveInfo, PveOrphan, PveTrackerOptions } from './types.ts';
+import type { PveAttempt, PveInfo, PveMode, PveOrphan, PveTrackerOptions } from './types.ts';
 
 /** Above 2^53, so that a digit lost on the way shows. */
 const UID = 9_007_199_254_740_993n;
@@ -31,17 +40,19 @@ function setUp(options: Partial<PveTrackerOptions> = {}) {
   return { tracker, traffic, attempts, infos, orphans, claims, told };
 }
 
+const [cosmoGate, cloister] = resolvePveModes(schema) as [PveMode, PveMode];
+
 const logIn = (wire: Wire) => wire.server(403);
-const ask = (wire: Wire) => wire.client(1480, [10543, 2]);
-const accept = (wire: Wire, result = 'NEC_OK') => wire.server(1481, [result]);
-const load = (wire: Wire) => wire.client(600, [1054301]);
+const ask = (wire: Wire) => wire.client(cosmoGate.startRequest, [10543, 2]);
+const accept = (wire: Wire, result = 'NEC_OK') => wire.server(cosmoGate.startAck, [result]);
+const load = (wire: Wire) => wire.client(PID_BATTLE_LOAD_REQ, [1054301]);
 const loaded = (wire: Wire, uid = UID, mode = MODE) =>
-  wire.server(601, ['NEC_OK', { 0: uid, 2: mode, 3: 1054301, 8: 30, 15: 2 }]);
-const complete = (wire: Wire) => wire.client(602, [UID]);
-const turn = (wire: Wire) => wire.server(608, [[]]);
+  wire.server(PID_BATTLE_LOAD_ACK, ['NEC_OK', { 0: uid, 2: mode, 3: 1054301, 8: 30, 15: 2 }]);
+const complete = (wire: Wire) => wire.client(PID_BATTLE_LOAD_COMPLETE_REQ, [UID]);
+const turn = (wire: Wire) => wire.server(PID_BATTLE_NEXT_TURN_NOT, [[]]);
 const end = (wire: Wire, uid = UID, mode = MODE) =>
-  wire.server(612, ['NEC_OK', { 1: uid, 23: mode, 24: 'Normal' }]);
-const info = (wire: Wire) => wire.server(1483, ['NEC_OK', 5]);
+  wire.server(PID_BATTLE_END_NOT, ['NEC_OK', { 1: uid, 23: mode, 24: 'Normal' }]);
+const info = (wire: Wire) => wire.server(cosmoGate.infoAck!, ['NEC_OK', 5]);
 
 function enter(wire: Wire, uid = UID): FrameEvent[] {
   return [ask(wire), accept(wire), load(wire), loaded(wire, uid), complete(wire)];
@@ -64,9 +75,12 @@ describe('the way into a fight', () => {
   test('is barred by a refusal, also by one that does not decode', () => {
     const { traffic, orphans, claims, tracker } = setUp();
     const wire = traffic.wire(50_000);
-    for (const refuse of [() => accept(wire, 'NEC_RAID_LOCKED'), () => wire.server(1481, Uint8Array.of(1))]) {
+    for (const refuse of [
+      () => accept(wire, 'NEC_RAID_LOCKED'),
+      () => wire.server(cosmoGate.startAck, Uint8Array.of(1)),
+    ]) {
       ask(wire);
-      wire.server(1501, ['NEC_OK']);
+      wire.server(cloister.startAck, ['NEC_OK']);
       refuse();
       accept(wire);
       expect(claims([load(wire), loaded(wire)])).toEqual([false, false]);
@@ -95,8 +109,8 @@ describe('the way into a fight', () => {
     const { traffic, attempts, claims, tracker } = setUp();
     const wire = traffic.wire(50_000);
     const frames = [
-      wire.client(1500, [1]),
-      wire.server(1501, ['NEC_OK']),
+      wire.client(cloister.startRequest, [1]),
+      wire.server(cloister.startAck, ['NEC_OK']),
       load(wire),
       loaded(wire, UID, 'NBT_PVE_CLOISTER'),
       turn(wire),
@@ -110,9 +124,11 @@ describe('the way into a fight', () => {
   test('takes decks and ranking pages with it', () => {
     const { traffic, claims, tracker } = setUp();
     const wire = traffic.wire(50_000);
-    const decks = ['RankingRaid', 'PvpRank'].map((type) => wire.client(1216, [[type]]));
-    const answers = ['RankingRaid', 'PvpRank'].map((type) => wire.server(1217, ['NEC_OK', [[type]]]));
-    const page = wire.client(1486, [1]);
+    const decks = ['RankingRaid', 'PvpRank'].map((type) => wire.client(PID_DECK_SET_REQ, [[type]]));
+    const answers = ['RankingRaid', 'PvpRank'].map((type) =>
+      wire.server(PID_DECK_SET_ACK, ['NEC_OK', [[type]]]),
+    );
+    const page = wire.client(packetIdOf(schema, 'kNetPacket_RANKING_RAID_TOTAL_RANKING_LIST_REQ'), [1]);
     expect(claims([...decks, ...answers, page])).toEqual([true, false, true, false, true]);
     expect(tracker.counts()).toMatchObject({ pagesDropped: 1, claimed: { deck: 2, family: 1 } });
   });
@@ -147,7 +163,7 @@ describe('an attempt', () => {
     const [first, second] = [traffic.wire(50_000), traffic.wire(50_001)];
     enter(first);
     for (let i = 0; i < 10; i++) turn(first);
-    for (let i = 0; i < 100; i++) first.server(617, ['NEC_OK', ['BteamWin', 0, 7]]);
+    for (let i = 0; i < 100; i++) first.server(PID_BATTLE_GIVEUP_ACK, ['NEC_OK', ['BteamWin', 0, 7]]);
     end(first);
     expect(attempts[0]).toMatchObject({ giveUp: { turn: 7 }, status: 'complete' });
     expect(attempts[0]!.frames).toHaveLength(8 + 1 + 1);
@@ -174,7 +190,7 @@ describe('an attempt', () => {
     const { traffic, told, claims } = setUp();
     const wire = traffic.wire(50_000);
     enter(wire);
-    const start = wire.server(1609, [{ 4: [OTHER_UID, 1, RANKED] }]);
+    const start = wire.server(PID_PVP_START_BATTLE_NOT, [{ 4: [OTHER_UID, 1, RANKED] }]);
     expect(claims([start, turn(wire), end(wire, OTHER_UID, RANKED), end(wire)])).toEqual([
       false,
       false,
@@ -190,10 +206,10 @@ describe('an attempt', () => {
     const wire = traffic.wire(50_000);
     const arena = traffic.wire(50_001);
     enter(wire);
-    arena.server(1609, [{ 4: [OTHER_UID, 1, RANKED] }]);
-    expect(claims([wire.server(612, Uint8Array.of(1))])).toEqual([false]);
+    arena.server(PID_PVP_START_BATTLE_NOT, [{ 4: [OTHER_UID, 1, RANKED] }]);
+    expect(claims([wire.server(PID_BATTLE_END_NOT, Uint8Array.of(1))])).toEqual([false]);
     end(arena, OTHER_UID, RANKED);
-    expect(claims([wire.server(612, Uint8Array.of(1))])).toEqual([true]);
+    expect(claims([wire.server(PID_BATTLE_END_NOT, Uint8Array.of(1))])).toEqual([true]);
     expect(told()).toEqual(['0 end-undecodable']);
   });
 });
@@ -238,7 +254,7 @@ describe('a lost connection', () => {
   test('is not taken up without a login, or while a ranked match is in battle', () => {
     const { traffic, again, claims } = lose(1, 10);
     expect(claims([complete(traffic.wire(50_011))])).toEqual([false]);
-    traffic.wire(50_012).server(1609, [{ 4: [OTHER_UID, 1, RANKED] }]);
+    traffic.wire(50_012).server(PID_PVP_START_BATTLE_NOT, [{ 4: [OTHER_UID, 1, RANKED] }]);
     expect(claims([complete(again)])).toEqual([false]);
   });
 });
@@ -248,7 +264,7 @@ describe('an end without a known attempt', () => {
     const { traffic, told, attempts, tracker } = setUp();
     const wire = traffic.wire(50_000);
     turn(wire);
-    wire.server(617, ['NEC_OK', ['BteamWin', 0, 7]]);
+    wire.server(PID_BATTLE_GIVEUP_ACK, ['NEC_OK', ['BteamWin', 0, 7]]);
     end(wire);
     // Another fight that begins takes nothing of that back.
     load(wire);
@@ -256,8 +272,8 @@ describe('an end without a known attempt', () => {
     expect(traffic.look().warnings).toEqual([]);
     expect(told()).toEqual(['0 end-only']);
     expect(attempts[0]!.frames.map(({ ordinal, packetId }) => [ordinal, packetId])).toEqual([
-      [0, 617],
-      [1, 612],
+      [0, PID_BATTLE_GIVEUP_ACK],
+      [1, PID_BATTLE_END_NOT],
     ]);
     expect(attempts[0]).toMatchObject({
       start: null,
@@ -288,7 +304,7 @@ describe('an end without a known attempt', () => {
   test('is left to a ranked match that has its id, or that may', () => {
     const { traffic, claims, attempts } = setUp();
     const arena = traffic.wire(50_001);
-    arena.server(1609, [{ 4: [UID, 1, RANKED] }]);
+    arena.server(PID_PVP_START_BATTLE_NOT, [{ 4: [UID, 1, RANKED] }]);
     expect(claims([end(arena, 0n), end(arena, OTHER_UID, RANKED), end(arena)])).toEqual([
       false,
       false,

@@ -1,11 +1,19 @@
 // Frames in no order that the game would send them in: whatever comes, no match is lost and none is told of twice.
-import type { FrameEvent } from '@orvane/capture';
+import {
+  type FrameEvent,
+  PID_BATTLE_END_NOT,
+  PID_PVP_START_BATTLE_NOT,
+  PID_RANK_HISTORY_ACK,
+  PID_RANK_PVP_DATA_ACK,
+  PID_VERIFY_REQ,
+} from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { Rng } from '../../../../src/main/fixture/rng.ts';
 import type { Value } from '../../../../tools/traffic/encode.ts';
 import type { Claimer } from '../types.ts';
 import { endBody, historyBody, ratingBody, startBody, Traffic } from './test-traffic.ts';
 
+/** Packets of every kind that a session tells apart, and one that the protocol lacks. */
 const IDS = [
   200, 202, 602, 605, 608, 611, 612, 617, 630, 1609, 1628, 1673, 1681, 1687, 1688, 1690, 1691, 1692, 1694,
   9999,
@@ -15,11 +23,11 @@ const REASONS = ['idle', 'fin', 'rst', 'end', 'reused', 'evicted'] as const;
 function bodyOf(packetId: number, random: Rng): Value {
   if (random.chance(0.1)) return Uint8Array.of(random.int(0, 255), random.int(0, 255));
   const matchId = BigInt(random.int(0, 3));
-  if (packetId === 612) return endBody(matchId);
-  if (packetId === 1609) return startBody(matchId);
-  if (packetId === 1673) return ratingBody(random.int(0, 3000));
-  if (packetId === 1681) return historyBody([matchId]);
-  return packetId === 1687 ? [BigInt(random.int(0, 8))] : [];
+  if (packetId === PID_BATTLE_END_NOT) return endBody(matchId);
+  if (packetId === PID_PVP_START_BATTLE_NOT) return startBody(matchId);
+  if (packetId === PID_RANK_PVP_DATA_ACK) return ratingBody(random.int(0, 3000));
+  if (packetId === PID_RANK_HISTORY_ACK) return historyBody([matchId]);
+  return packetId === PID_VERIFY_REQ ? [BigInt(random.int(0, 8))] : [];
 }
 
 function claimerOf(random: Rng): Claimer {

@@ -1,6 +1,13 @@
 // Traffic that was made to fill the memory: whatever comes, a session keeps little of it.
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
+import {
+  PID_BATTLE_NEXT_TURN_NOT,
+  PID_HEART_BEAT_ACK,
+  PID_HEART_BEAT_REQ,
+  PID_PVP_START_BATTLE_NOT,
+  PID_RANK_HISTORY_ACK,
+} from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { lz4Frame } from '../../../../tools/traffic/lz4.ts';
 import { captured, ethernet, ipv4Packet } from '../../../capture/src/test-packets.ts';
@@ -13,19 +20,19 @@ const LONG = 2 * 1024 * 1024;
 
 /** A frame of any length, without the memory for it. */
 function longFrame(traffic: Traffic, wire: Wire, packetId: number): void {
-  const frame = wire.server(200);
+  const frame = wire.server(PID_HEART_BEAT_REQ);
   traffic.feed({ ...frame, packetId, frameLen: LONG });
 }
 
 test('the lobby and a match keep no more long frames than they could ever need', () => {
   const traffic = new Traffic();
   const lobby = traffic.wire(50_000);
-  for (let i = 0; i < 100; i++) longFrame(traffic, lobby, 201);
+  for (let i = 0; i < 100; i++) longFrame(traffic, lobby, PID_HEART_BEAT_ACK);
   expect(traffic.session.stats.lobbyFramesDropped).toBeGreaterThanOrEqual(84);
 
   const wire = traffic.wire(50_001);
-  wire.server(1609, startBody(5n));
-  for (let i = 0; i < 100; i++) longFrame(traffic, wire, 608);
+  wire.server(PID_PVP_START_BATTLE_NOT, startBody(5n));
+  for (let i = 0; i < 100; i++) longFrame(traffic, wire, PID_BATTLE_NEXT_TURN_NOT);
   traffic.close();
   const { closed, warnings } = traffic.look();
   expect(closed[0]!.counts.matchFrames).toBeLessThan(70);
@@ -34,11 +41,11 @@ test('the lobby and a match keep no more long frames than they could ever need',
 
 test('packets that unfold to very much are decoded again rather than kept', () => {
   const entries = Array.from({ length: 60_000 }, (_, index) => [5n, 2n ** 53n + BigInt(index)]);
-  const body = lz4Frame(protocol.encode(1681, ['NEC_OK', entries]));
+  const body = lz4Frame(protocol.encode(PID_RANK_HISTORY_ACK, ['NEC_OK', entries]));
   const traffic = new Traffic();
   const wire = traffic.wire(50_000);
-  const frame = wire.server(201);
-  const feed = () => traffic.feed({ ...frame, packetId: 1681, compressed: true, body });
+  const frame = wire.server(PID_HEART_BEAT_ACK);
+  const feed = () => traffic.feed({ ...frame, packetId: PID_RANK_HISTORY_ACK, compressed: true, body });
   feed();
   const [first] = traffic.look().observations;
   expect(first).toMatchObject({ entriesInAck: 60_000 });
@@ -60,22 +67,22 @@ function heapUsed(): number {
 test('a server that begins thousands of matches is passed over for a minute, and no other is', () => {
   const traffic = new Traffic({ floods: new ServerFloods() });
   const hostile = traffic.wire(50_000);
-  for (let id = 1n; id <= 1000n; id++) hostile.server(1609, startBody(id));
+  for (let id = 1n; id <= 1000n; id++) hostile.server(PID_PVP_START_BATTLE_NOT, startBody(id));
   expect(traffic.session.stats.matchesOpened).toBe(32);
   expect(traffic.look().warnings).toEqual([
     '32 packets 1609 came from 203.0.113.7 within 60 s: more are passed over',
   ]);
-  traffic.wire(50_001, { server: '203.0.113.8' }).server(1609, startBody(5n));
+  traffic.wire(50_001, { server: '203.0.113.8' }).server(PID_PVP_START_BATTLE_NOT, startBody(5n));
   traffic.wait(61);
-  hostile.server(1609, startBody(5000n));
+  hostile.server(PID_PVP_START_BATTLE_NOT, startBody(5000n));
   expect(traffic.session.stats.matchesOpened).toBe(34);
 });
 
 test('of a flood of warnings a match keeps the first ten thousand', () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
-  arena.server(1609, startBody(5n));
-  for (let i = 0; i < 11_000; i++) arena.server(1609, startBody(5n));
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(5n));
+  for (let i = 0; i < 11_000; i++) arena.server(PID_PVP_START_BATTLE_NOT, startBody(5n));
   traffic.close();
   expect(traffic.look().closed[0]!.warnings.length).toBeLessThan(10_010);
 });

@@ -1,6 +1,28 @@
-import { ticksToIsoString } from '@orvane/capture';
+import {
+  PID_ARENA_MATCH_NOT,
+  PID_ARENA_RECONNECT_ACK,
+  PID_ARENA_RECONNECT_REQ,
+  PID_BATTLE_END_NOT,
+  PID_BATTLE_GIVEUP_ACK,
+  PID_BATTLE_NEXT_TURN_NOT,
+  PID_HEART_BEAT_ACK,
+  PID_HEART_BEAT_REQ,
+  PID_PVP_START_BATTLE_NOT,
+  PID_RANK_HISTORY_ACK,
+  PID_RANK_PVP_DATA_ACK,
+  PID_VERIFY_REQ,
+  ticksToIsoString,
+} from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { holdKind } from '../hold-kinds.ts';
+import {
+  PID_ARENA_CONNECTION_EXPIRED_NOT,
+  PID_ARENA_MATCHING_START_NOT,
+  PID_ARENA_VERIFY_ACK,
+  PID_BATTLE_SELECT_SKILL_NOT,
+  PID_BATTLE_SELECT_SKILL_REQ,
+  PID_DRAFT_SNAPSHOT,
+} from '../packet-ids.ts';
 import { endBody, historyBody, ratingBody, startBody, Traffic } from './test-traffic.ts';
 
 /** Above 2^53, so that a digit lost on the way shows. */
@@ -13,14 +35,14 @@ test('a match runs from its queue to its close, and the next rating ends it', ()
   const traffic = new Traffic();
   const lobby = traffic.wire(50_000);
   const arena = traffic.wire(50_001);
-  lobby.client(200);
+  lobby.client(PID_HEART_BEAT_REQ);
   arena.queue();
-  arena.server(1691);
-  arena.server(1628);
-  arena.server(1609, startBody(ID));
-  arena.server(608);
-  lobby.server(612, endBody(ID));
-  arena.server(1694);
+  arena.server(PID_ARENA_MATCH_NOT);
+  arena.server(PID_DRAFT_SNAPSHOT);
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
+  arena.server(PID_BATTLE_NEXT_TURN_NOT);
+  lobby.server(PID_BATTLE_END_NOT, endBody(ID));
+  arena.server(PID_ARENA_CONNECTION_EXPIRED_NOT);
   expect(traffic.look().course).toEqual([
     'match-1 opened queueing',
     'match-1 matched',
@@ -33,7 +55,7 @@ test('a match runs from its queue to its close, and the next rating ends it', ()
     { key: 'match-1', state: 'closed', matchId: String(ID) },
   ]);
 
-  lobby.server(1673, ratingBody(1500));
+  lobby.server(PID_RANK_PVP_DATA_ACK, ratingBody(1500));
   const { course, closed, observations } = traffic.look();
   expect(course).toEqual(['match-1 done 1694']);
   expect(observations).toMatchObject([
@@ -57,10 +79,10 @@ test('a match runs from its queue to its close, and the next rating ends it', ()
 test("a match begins when the server lets the client in, also where the capture has that before the client's request", () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
-  const { arrivalTicks } = arena.server(1688);
-  arena.client(1687, [77n]);
+  const { arrivalTicks } = arena.server(PID_ARENA_VERIFY_ACK);
+  arena.client(PID_VERIFY_REQ, [77n]);
   traffic.wait(30);
-  arena.server(1690);
+  arena.server(PID_ARENA_MATCHING_START_NOT);
   const startedAt = ticksToIsoString(arrivalTicks, 1_000_000);
   expect(traffic.session.openMatches()).toMatchObject([{ startedAt }]);
 });
@@ -68,13 +90,13 @@ test("a match begins when the server lets the client in, also where the capture 
 test('a connection that the client verified is held for 64 frames, any other until the server speaks', () => {
   const traffic = new Traffic();
   const verified = traffic.wire(50_001);
-  verified.client(1687, [77n]);
-  for (let i = 0; i < 63; i++) verified.server(i % 2 ? 1688 : 201);
+  verified.client(PID_VERIFY_REQ, [77n]);
+  for (let i = 0; i < 63; i++) verified.server(i % 2 ? PID_ARENA_VERIFY_ACK : PID_HEART_BEAT_ACK);
   const owner = traffic.wire(50_002);
-  owner.server(1609, startBody(ID));
+  owner.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   // Nothing has left for the lobby yet, so the match that has just opened sees none of it.
   expect(traffic.session.stats.matchesOpened).toBe(1);
-  verified.server(1681, historyBody([ID]));
+  verified.server(PID_RANK_HISTORY_ACK, historyBody([ID]));
   // The 65th frame gives the lobby all of them.
   expect(traffic.look().observations).toMatchObject([
     { kind: 'rank-history', matchKey: 'match-1', entriesInAck: 1 },
@@ -82,18 +104,18 @@ test('a connection that the client verified is held for 64 frames, any other unt
 
   const plain = traffic.wire(50_003);
   plain.client(202);
-  plain.server(1688);
-  plain.server(1673, ratingBody(1400));
+  plain.server(PID_ARENA_VERIFY_ACK);
+  plain.server(PID_RANK_PVP_DATA_ACK, ratingBody(1400));
   expect(traffic.session.stats.foreignObservations).toBe(1);
 });
 
 test('a lobby connection that opens a match takes back what it gave the lobby', () => {
   const traffic = new Traffic();
   const conn = traffic.wire(50_001);
-  conn.client(1687, [77n]);
-  conn.server(1688);
-  for (let i = 0; i < 63; i++) conn.server(201);
-  conn.server(1609, startBody(ID));
+  conn.client(PID_VERIFY_REQ, [77n]);
+  conn.server(PID_ARENA_VERIFY_ACK);
+  for (let i = 0; i < 63; i++) conn.server(PID_HEART_BEAT_ACK);
+  conn.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   traffic.close();
   const [match] = traffic.look().closed;
   expect(match!.warnings[0]).toBe(
@@ -105,11 +127,11 @@ test('a lobby connection that opens a match takes back what it gave the lobby', 
 test('a battle that no match carries turns its connection headless, and is told of once', () => {
   const traffic = new Traffic();
   const late = traffic.wire(50_001);
-  late.server(608);
-  late.server(611);
-  late.client(609);
+  late.server(PID_BATTLE_NEXT_TURN_NOT);
+  late.server(PID_BATTLE_SELECT_SKILL_NOT);
+  late.client(PID_BATTLE_SELECT_SKILL_REQ);
   expect(traffic.look().warnings).toEqual([]);
-  late.server(1673, ratingBody(1500));
+  late.server(PID_RANK_PVP_DATA_ACK, ratingBody(1500));
   const { warnings, observations } = traffic.look();
   expect(warnings).toEqual([
     '3 frame(s) of a battle no open match carried (one the capture joined after it started, or one that outlived the ' +
@@ -118,7 +140,7 @@ test('a battle that no match carries turns its connection headless, and is told 
   expect(observations).toHaveLength(2);
 
   // Now that it carries the lobby's traffic, its battles are outside ranked play.
-  late.server(608);
+  late.server(PID_BATTLE_NEXT_TURN_NOT);
   late.expire('fin');
   expect(traffic.look().warnings).toEqual([
     '1 battle frame(s) the lobby connection v4 203.0.113.7:9301>10.0.0.5:50001 carried while no match was in battle ' +
@@ -130,10 +152,10 @@ test('a battle that no match carries turns its connection headless, and is told 
 test("a rating without heartbeats beside the player's own lobby is another account's", () => {
   const traffic = new Traffic();
   const scanner = traffic.wire(50_009);
-  scanner.server(1673, ratingBody(1));
+  scanner.server(PID_RANK_PVP_DATA_ACK, ratingBody(1));
   expect(traffic.look().observations).toHaveLength(2);
-  traffic.wire(50_000).client(200);
-  scanner.server(1673, ratingBody(2));
+  traffic.wire(50_000).client(PID_HEART_BEAT_REQ);
+  scanner.server(PID_RANK_PVP_DATA_ACK, ratingBody(2));
   expect(traffic.look().observations).toEqual([]);
   expect(traffic.session.stats.foreignObservations).toBe(1);
 });
@@ -144,19 +166,19 @@ test("a rating without heartbeats beside the player's own lobby is another accou
 function twoBattles() {
   const traffic = new Traffic();
   const first = traffic.wire(50_001);
-  first.server(1609, startBody(ID));
+  first.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   const second = traffic.wire(50_002);
   second.queue();
-  second.server(608);
+  second.server(PID_BATTLE_NEXT_TURN_NOT);
   traffic.look();
   return { traffic, first, second };
 }
 
 test('an end goes to the match it names, and a second one is told of', () => {
   const { traffic, first, second } = twoBattles();
-  second.server(612, endBody(ID));
+  second.server(PID_BATTLE_END_NOT, endBody(ID));
   expect(traffic.look().course).toEqual(['match-1 ended']);
-  first.server(612, endBody(ID));
+  first.server(PID_BATTLE_END_NOT, endBody(ID));
   expect(traffic.look()).toMatchObject({
     course: [],
     warnings: [`A second BATTLE_END_NOT for match ${ID} was ignored`],
@@ -165,7 +187,7 @@ test('an end goes to the match it names, and a second one is told of', () => {
 
 test('an end for an unknown id is adopted by the one match that lacks an id', () => {
   const { traffic, second } = twoBattles();
-  second.server(612, endBody(OTHER_ID));
+  second.server(PID_BATTLE_END_NOT, endBody(OTHER_ID));
   expect(traffic.look().course).toEqual(['match-2 ended']);
   traffic.close();
   expect(traffic.look().closed[1]).toMatchObject({ matchId: String(OTHER_ID), status: 'held' });
@@ -173,21 +195,21 @@ test('an end for an unknown id is adopted by the one match that lacks an id', ()
 
 test('an end without an id goes to the only match that awaits one, or to none', () => {
   const { traffic, first } = twoBattles();
-  first.server(612, endBody(0n));
+  first.server(PID_BATTLE_END_NOT, endBody(0n));
   expect(traffic.look()).toMatchObject({
     course: [],
     warnings: [
       'BATTLE_END_NOT without a match id matched no open match: no single match awaiting an end (2 candidates)',
     ],
   });
-  first.server(612, endBody(ID));
-  first.server(612, endBody(0n));
+  first.server(PID_BATTLE_END_NOT, endBody(ID));
+  first.server(PID_BATTLE_END_NOT, endBody(0n));
   expect(traffic.look().course).toEqual(['match-1 ended', 'match-2 ended']);
 });
 
 test('an end is taken by id on another client address, and never from another interface', () => {
   const { traffic } = twoBattles();
-  traffic.wire(50_003, { interfaceId: 1 }).server(612, endBody(ID));
+  traffic.wire(50_003, { interfaceId: 1 }).server(PID_BATTLE_END_NOT, endBody(ID));
   expect(traffic.look()).toMatchObject({
     course: [],
     warnings: [
@@ -196,40 +218,40 @@ test('an end is taken by id on another client address, and never from another in
       `BATTLE_END_NOT for match ${ID} was refused by the match it names (match-1): it arrived on another capture interface`,
     ],
   });
-  traffic.wire(50_003, { client: '10.0.0.6' }).server(612, endBody(ID));
+  traffic.wire(50_003, { client: '10.0.0.6' }).server(PID_BATTLE_END_NOT, endBody(ID));
   expect(traffic.look().course).toEqual(['match-1 ended']);
 });
 
 test('of a match that was captured twice, each end goes to the one that it fits best', () => {
   const traffic = new Traffic();
-  traffic.wire(50_001).server(1609, startBody(ID));
-  traffic.wire(50_002, { client: '10.0.0.6' }).server(1609, startBody(ID));
-  traffic.wire(50_003, { interfaceId: 1 }).server(1609, startBody(ID));
+  traffic.wire(50_001).server(PID_PVP_START_BATTLE_NOT, startBody(ID));
+  traffic.wire(50_002, { client: '10.0.0.6' }).server(PID_PVP_START_BATTLE_NOT, startBody(ID));
+  traffic.wire(50_003, { interfaceId: 1 }).server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   traffic.look();
   for (const place of [{ interfaceId: 1 }, { client: '10.0.0.6' }, { client: '10.0.0.7' }])
-    traffic.wire(50_000, place).server(612, endBody(ID));
+    traffic.wire(50_000, place).server(PID_BATTLE_END_NOT, endBody(ID));
   expect(traffic.look().course).toEqual(['match-3 ended', 'match-2 ended', 'match-1 ended']);
 });
 
 test('an early end waits 30 seconds for the start that it names, and not a tick longer', () => {
   const traffic = new Traffic();
   const lobby = traffic.wire(50_000);
-  lobby.server(612, endBody(ID));
+  lobby.server(PID_BATTLE_END_NOT, endBody(ID));
   traffic.wait(30);
   traffic.wait(100, 0n, 1);
   traffic.now -= 100_000_000n;
   expect(traffic.look().warnings).toEqual([]);
-  traffic.wire(50_001).server(1609, startBody(ID));
+  traffic.wire(50_001).server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   expect(traffic.look().course).toEqual(['match-1 ended', 'match-1 opened ended']);
 
-  lobby.server(612, endBody(OTHER_ID));
-  lobby.server(612, endBody(OTHER_ID + 2n));
+  lobby.server(PID_BATTLE_END_NOT, endBody(OTHER_ID));
+  lobby.server(PID_BATTLE_END_NOT, endBody(OTHER_ID + 2n));
   traffic.wait(30, 1n);
   expect(traffic.look().warnings).toEqual([
     `BATTLE_END_NOT for match ${OTHER_ID} matched no open match: no match with this id opened within 30 s`,
     `BATTLE_END_NOT for match ${OTHER_ID + 2n} matched no open match: no match with this id opened within 30 s`,
   ]);
-  lobby.server(612, endBody(OTHER_ID));
+  lobby.server(PID_BATTLE_END_NOT, endBody(OTHER_ID));
   traffic.close();
   expect(traffic.look().warnings.at(-1)).toBe(
     `BATTLE_END_NOT for match ${OTHER_ID} matched no open match: no match with this id opened before the end of the stream`,
@@ -243,13 +265,13 @@ test('a repeated start is ignored, and another start begins the next match', () 
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
   arena.queue();
-  arena.server(1609, startBody(ID));
-  arena.server(1609, startBody(ID));
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   expect(traffic.look()).toMatchObject({
     course: ['match-1 opened queueing', 'match-1 in-battle'],
     warnings: [`duplicate PVP_START_BATTLE_NOT for match ${ID} ignored`],
   });
-  arena.server(1609, startBody(OTHER_ID));
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(OTHER_ID));
   const { course, closed } = traffic.look();
   expect(course).toEqual(['match-1 closed', 'match-1 done restarted', 'match-2 opened in-battle']);
   expect(closed[0]!.counts.frames).toBe(4);
@@ -265,10 +287,10 @@ test('a queue that ends before its battle is abandoned, and its lobby frames wai
   const lobby = traffic.wire(50_000);
   const arena = traffic.wire(50_001);
   arena.queue();
-  lobby.server(201);
-  arena.server(1694);
+  lobby.server(PID_HEART_BEAT_ACK);
+  arena.server(PID_ARENA_CONNECTION_EXPIRED_NOT);
   expect(traffic.look().course).toEqual(['match-1 opened queueing', 'match-1 abandoned']);
-  traffic.wire(50_002).server(1609, startBody(ID));
+  traffic.wire(50_002).server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   traffic.close();
   expect(traffic.look().closed).toMatchObject([{ counts: { frames: 2 } }]);
   expect(traffic.session.stats).toMatchObject({ abandoned: 1, matchesClosed: 1 });
@@ -286,7 +308,7 @@ test.each([
     arena.queue();
     arena.expire(reason);
     traffic.wait(seconds, ticks);
-    arena.server(1609, startBody(ID));
+    arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
     traffic.close();
     expect(traffic.look().closed).toMatchObject([{ counts: { frames } }]);
   },
@@ -295,7 +317,7 @@ test.each([
 test('each timer lets its last tick pass', () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
-  arena.server(1609, startBody(ID));
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   traffic.wait(1800);
   expect(traffic.look().course).toEqual(['match-1 opened in-battle']);
   traffic.wait(0, 1n);
@@ -312,21 +334,21 @@ test('a fight that goes on over a new connection is waited for', () => {
   const traffic = new Traffic();
   const lobby = traffic.wire(50_000);
   const arena = traffic.wire(50_001);
-  lobby.client(200);
+  lobby.client(PID_HEART_BEAT_REQ);
   arena.queue();
-  arena.server(1609, startBody(ID));
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   arena.expire('rst');
   const again = traffic.wire(50_002);
-  again.client(1687, [77n]);
-  again.client(1692);
-  again.server(1693);
-  again.server(608);
-  lobby.server(1673, ratingBody(1500));
+  again.client(PID_VERIFY_REQ, [77n]);
+  again.client(PID_ARENA_RECONNECT_REQ);
+  again.server(PID_ARENA_RECONNECT_ACK);
+  again.server(PID_BATTLE_NEXT_TURN_NOT);
+  lobby.server(PID_RANK_PVP_DATA_ACK, ratingBody(1500));
   traffic.wait(500);
   expect(traffic.look().course).toEqual(['match-1 opened queueing', 'match-1 in-battle', 'match-1 closed']);
-  again.server(617);
-  again.server(612, endBody(ID));
-  lobby.server(1673, ratingBody(1510));
+  again.server(PID_BATTLE_GIVEUP_ACK);
+  again.server(PID_BATTLE_END_NOT, endBody(ID));
+  lobby.server(PID_RANK_PVP_DATA_ACK, ratingBody(1510));
   const { course, closed } = traffic.look();
   expect(course).toEqual(['match-1 ended', 'match-1 done connection-expired']);
   expect(closed[0]!.extras).toMatchObject({ giveUpAckSeen: true, surrendered: true });
@@ -339,10 +361,10 @@ test('a fight that goes on over a new connection is waited for', () => {
 test('a fight whose end never comes is given up half an hour after its start, also where it went on elsewhere', () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
-  arena.server(1609, startBody(ID));
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   traffic.wait(900);
   arena.expire('rst');
-  traffic.wire(50_002).server(608);
+  traffic.wire(50_002).server(PID_BATTLE_NEXT_TURN_NOT);
   traffic.look();
   traffic.wait(900);
   expect(traffic.look().course).toEqual([]);
@@ -352,21 +374,21 @@ test('a fight whose end never comes is given up half an hour after its start, al
 
 test('a fight that seems too long because the clock leapt is waited for, also where it goes on elsewhere', () => {
   const traffic = new Traffic();
-  traffic.wire(50_001).server(1609, startBody(ID));
+  traffic.wire(50_001).server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   traffic.wait(36_000);
   const again = traffic.wire(50_002);
-  again.server(608);
+  again.server(PID_BATTLE_NEXT_TURN_NOT);
   traffic.wait(500);
-  again.server(612, endBody(ID));
+  again.server(PID_BATTLE_END_NOT, endBody(ID));
   expect(traffic.look().course).toEqual(['match-1 opened in-battle', 'match-1 closed', 'match-1 ended']);
 });
 
 test('other matches never end one that is being fought, however many they are', () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
-  arena.server(1609, startBody(ID));
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   for (let n = 0; n < 100; n++) traffic.wire(50_002 + n).queue();
-  arena.server(612, endBody(ID));
+  arena.server(PID_BATTLE_END_NOT, endBody(ID));
   expect(traffic.look().course.filter((step) => step.startsWith('match-1 '))).toEqual([
     'match-1 opened in-battle',
     'match-1 ended',
@@ -376,7 +398,7 @@ test('other matches never end one that is being fought, however many they are', 
 test('the end of the stream closes what is open', () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
-  arena.server(1609, startBody(ID));
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   traffic.wire(50_002).queue();
   arena.expire('end');
   expect(traffic.look().course).toEqual(['match-1 opened in-battle', 'match-2 opened queueing']);
@@ -389,7 +411,7 @@ test('the end of the stream closes what is open', () => {
 });
 
 test('a session that is told of frames alone closes their matches by the last of them', () => {
-  const frame = new Traffic().wire(50_001).server(1609, startBody(ID));
+  const frame = new Traffic().wire(50_001).server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   const traffic = new Traffic();
   traffic.feed(frame);
   traffic.close();
@@ -404,12 +426,12 @@ test('a talkative lobby costs a match nothing of its fight, wherever that goes o
   const lobby = traffic.wire(50_000);
   const arena = traffic.wire(50_001);
   arena.queue();
-  for (let i = 0; i < 40_000; i++) lobby.server(201);
-  arena.server(1609, startBody(ID));
-  arena.server(608);
+  for (let i = 0; i < 40_000; i++) lobby.server(PID_HEART_BEAT_ACK);
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
+  arena.server(PID_BATTLE_NEXT_TURN_NOT);
   arena.expire('rst');
-  traffic.wire(50_002).server(608);
-  lobby.server(612, endBody(ID));
+  traffic.wire(50_002).server(PID_BATTLE_NEXT_TURN_NOT);
+  lobby.server(PID_BATTLE_END_NOT, endBody(ID));
   traffic.close();
   const { closed, warnings } = traffic.look();
   expect(closed).toMatchObject([{ matchId: String(ID), counts: { matchFrames: 5 } }]);
@@ -420,8 +442,8 @@ test('a talkative lobby costs a match nothing of its fight, wherever that goes o
 test('a rank history tells the match of each entry', () => {
   const traffic = new Traffic();
   const lobby = traffic.wire(50_000);
-  lobby.server(1681, historyBody([2_147_483_647n, 2_147_483_648n]));
-  lobby.server(1681, historyBody([]));
+  lobby.server(PID_RANK_HISTORY_ACK, historyBody([2_147_483_647n, 2_147_483_648n]));
+  lobby.server(PID_RANK_HISTORY_ACK, historyBody([]));
   expect(traffic.look().observations).toMatchObject([
     { entriesInAck: 2, historyEntries: [{ matchId: null }, { matchId: '2147483648' }], rating: null },
     { entriesInAck: 0, historyEntries: [] },
@@ -434,7 +456,7 @@ test('51 unknown packet ids on one flow within a minute hold its match', () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
   arena.queue();
-  arena.server(1609, startBody(ID));
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   arena.server(9999);
   traffic.wait(60, 1n);
   for (let i = 0; i < 50; i++) {
@@ -463,7 +485,7 @@ test('a lost start holds the match without a build, an unreadable one with it', 
   const lost = new Traffic();
   const arena = lost.wire(50_001);
   arena.queue();
-  arena.server(608);
+  arena.server(PID_BATTLE_NEXT_TURN_NOT);
   lost.close();
   expect(lost.look()).toMatchObject({
     closed: [
@@ -480,7 +502,7 @@ test('a lost start holds the match without a build, an unreadable one with it', 
   });
 
   const broken = new Traffic();
-  const start = broken.wire(50_001).server(1609, Uint8Array.of(1, 0));
+  const start = broken.wire(50_001).server(PID_PVP_START_BATTLE_NOT, Uint8Array.of(1, 0));
   broken.close();
   const { closed, drift } = broken.look();
   expect(closed[0]!.holds).toEqual([
@@ -495,7 +517,7 @@ test('a store that cannot name the player costs a match nothing else', () => {
     throw new Error('database is locked');
   };
   const traffic = new Traffic({ knownSelfUids });
-  traffic.wire(50_001).server(1609, startBody(ID));
+  traffic.wire(50_001).server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   traffic.close();
   const [match] = traffic.look().closed;
   expect(match!.decoded!.match.match_id).toBe(ID);
@@ -505,8 +527,8 @@ test('a store that cannot name the player costs a match nothing else', () => {
 test('more than 20 packets that do not decode are counted in the last hold', () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
-  arena.server(1609, startBody(ID));
-  for (let i = 0; i < 25; i++) arena.server(608, Uint8Array.of(0, 1));
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
+  for (let i = 0; i < 25; i++) arena.server(PID_BATTLE_NEXT_TURN_NOT, Uint8Array.of(0, 1));
   traffic.close();
   const { closed, drift } = traffic.look();
   const holds = closed[0]!.holds.filter((hold) => holdKind(hold) === 'decode-failure');
@@ -519,7 +541,7 @@ test('more than 20 packets that do not decode are counted in the last hold', () 
 test("a flow's warnings ride on its next frame, and a lost flow's go to its match at once", () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
-  arena.server(1609, startBody(ID));
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   const sighting = traffic.sighting(arena.fromServer, 0);
   const gap = {
     kind: 'warning',
@@ -530,7 +552,7 @@ test("a flow's warnings ride on its next frame, and a lost flow's go to its matc
     packetIndex: 0,
   } as const;
   traffic.feed({ ...sighting, ...gap });
-  arena.server(608);
+  arena.server(PID_BATTLE_NEXT_TURN_NOT);
   const torn = {
     kind: 'warning',
     code: 'truncated',

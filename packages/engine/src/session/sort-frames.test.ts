@@ -1,4 +1,14 @@
-import type { FrameEvent } from '@orvane/capture';
+import {
+  type FrameEvent,
+  PID_ARENA_RECONNECT_REQ,
+  PID_BATTLE_END_NOT,
+  PID_BATTLE_LOAD_COMPLETE_REQ,
+  PID_BATTLE_NEXT_TURN_NOT,
+  PID_HEART_BEAT_ACK,
+  PID_HEART_BEAT_REQ,
+  PID_PVP_START_BATTLE_NOT,
+  PID_RANK_PVP_DATA_ACK,
+} from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { endBody, ratingBody, startBody, Traffic } from './test-traffic.ts';
 
@@ -7,22 +17,22 @@ const ID = 9_007_199_254_740_993n;
 test('a match keeps its own frames and tells which others lay in its window', () => {
   const traffic = new Traffic();
   const lobby = traffic.wire(50_000);
-  lobby.client(200);
-  lobby.server(201);
+  lobby.client(PID_HEART_BEAT_REQ);
+  lobby.server(PID_HEART_BEAT_ACK);
   const arena = traffic.wire(50_001);
   arena.queue();
   // A battle outside ranked play on the lobby connection, while no match is in battle.
-  lobby.server(608);
-  lobby.server(612, endBody(ID + 2n));
-  arena.server(1609, startBody(ID));
+  lobby.server(PID_BATTLE_NEXT_TURN_NOT);
+  lobby.server(PID_BATTLE_END_NOT, endBody(ID + 2n));
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   // A connection takes the fight up during the battle, another one goes on after it.
   const again = traffic.wire(50_002);
-  again.server(608);
+  again.server(PID_BATTLE_NEXT_TURN_NOT);
   const stray = traffic.wire(50_003);
-  stray.client(602);
-  arena.server(612, endBody(ID));
+  stray.client(PID_BATTLE_LOAD_COMPLETE_REQ);
+  arena.server(PID_BATTLE_END_NOT, endBody(ID));
   arena.expire('fin');
-  stray.server(608);
+  stray.server(PID_BATTLE_NEXT_TURN_NOT);
   traffic.close();
 
   const [match] = traffic.look().closed;
@@ -40,15 +50,16 @@ test('a match keeps its own frames and tells which others lay in its window', ()
 });
 
 test('a boss fight that is the first thing seen of the lobby takes nothing else of the lobby from the match', () => {
-  const isBossFight = ({ packetId, dport }: FrameEvent) => packetId === 608 && dport === 50_000;
+  const isBossFight = ({ packetId, dport }: FrameEvent) =>
+    packetId === PID_BATTLE_NEXT_TURN_NOT && dport === 50_000;
   const traffic = new Traffic({
     claimer: { observe: () => {}, claimEnd: () => false, claimed: isBossFight },
   });
   const lobby = traffic.wire(50_000);
-  lobby.server(608);
-  lobby.server(1673, ratingBody(1500));
+  lobby.server(PID_BATTLE_NEXT_TURN_NOT);
+  lobby.server(PID_RANK_PVP_DATA_ACK, ratingBody(1500));
   traffic.wait(60);
-  traffic.wire(50_001).server(1609, startBody(ID));
+  traffic.wire(50_001).server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   traffic.close();
   const [match] = traffic.look().closed;
   expect(match!.decoded!.ranked_rating.observations).toMatchObject([{ rating: 1500 }]);
@@ -59,10 +70,10 @@ test("a connection that fights outside the match's battle stays out of its evide
   const arena = traffic.wire(50_001);
   const other = traffic.wire(50_002, { interfaceId: 1 });
   const first = traffic.wire(50_003, { interfaceId: 1 });
-  first.server(1609, startBody(ID + 2n));
-  arena.server(1609, startBody(ID));
-  other.client(1692);
-  other.server(608);
+  first.server(PID_PVP_START_BATTLE_NOT, startBody(ID + 2n));
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
+  other.client(PID_ARENA_RECONNECT_REQ);
+  other.server(PID_BATTLE_NEXT_TURN_NOT);
   traffic.close();
   const [, match] = traffic.look().closed;
   expect(match).toMatchObject({ counts: { frames: 1 }, evidence: { packets: 1 } });

@@ -6,12 +6,14 @@ import {
   type FrameEvent,
   flowDirection,
   flowKeyString,
+  PID_VERIFY_REQ,
   reverseFlow,
   xorTransform,
 } from '@orvane/capture';
 import type { Value } from '../../../../tools/traffic/encode.ts';
 import { Frame } from '../../../capture/src/frame.ts';
 import { captured, ETHERNET, ethernet, ipv4Packet } from '../../../capture/src/test-packets.ts';
+import { PID_ARENA_MATCHING_START_NOT, PID_ARENA_VERIFY_ACK } from '../packet-ids.ts';
 import { protocol, schema } from '../test-frames.ts';
 import type { DriftReport, LobbyObservation, SessionEvent, SessionMatch, SessionOptions } from '../types.ts';
 import { Session } from './session.ts';
@@ -58,9 +60,9 @@ export class Wire {
 
   /** The client names the player, the server answers, and the search for a match begins. */
   queue(uid = 77n): void {
-    this.client(1687, [uid]);
-    this.server(1688);
-    this.server(1690);
+    this.client(PID_VERIFY_REQ, [uid]);
+    this.server(PID_ARENA_VERIFY_ACK);
+    this.server(PID_ARENA_MATCHING_START_NOT);
   }
 
   expire(reason: ExpiryReason, sides: ('server' | 'client')[] = ['server', 'client']): void {
