@@ -1,5 +1,6 @@
 // JSON text as it grows, in UTF-8: members in their order, characters as they are, ", " and ": " between. JSON.stringify
-// writes neither these spaces nor 64-bit integers.
+// writes neither these spaces nor 64-bit integers. Numbers look as JavaScript writes them, except -0 and floats from 2^53
+// on. Python would write some of them otherwise, but the evidence hashes in every database are made of this text.
 import { PythonError, pyFloatRepr } from '@orvane/capture';
 
 const SPACE = 0x20;
@@ -176,14 +177,15 @@ export class JsonText {
 }
 
 function numberText(value: number): string {
-  // Records hold texts in place of such floats, so this is a fault of the program, and no `ValueError` of a match.
+  // Match documents hold texts in place of such floats, so only a fault of the program leads here. The class `ValueError`
+  // would hide it: the match would be stored without its record.
   if (!Number.isFinite(value))
     throw new PythonError(
       'ValueError',
       `Out of range float values are not JSON compliant: ${pyFloatRepr(value)}`,
     );
   if (Object.is(value, -0)) return '-0.0';
-  // Integers of this size are bigints, so this is a float: its exponent tells the two apart.
+  // Integers from 2^53 on are bigints, so a number of that size is a float: the exponent tells the two apart.
   const isLarge = Number.isInteger(value) && !Number.isSafeInteger(value);
   return isLarge ? value.toExponential() : String(value);
 }

@@ -36,7 +36,7 @@ export function hashJson(value: unknown): string {
   return hash('sha256', textOf(value).written());
 }
 
-/** The form of the content hashes: members sorted by key, ASCII only, with or without spaces between. */
+/** The form of the content hashes, as Python writes it: members sorted by key, ASCII only, with or without spaces between. */
 export function pyJsonDumps(value: unknown, { compact }: { compact: boolean }): string {
   return compact ? sortedText(value, ',', ':') : sortedText(value, ', ', ': ');
 }
