@@ -123,21 +123,33 @@ export interface BattleEventRecord {
   payload: Numbered;
 }
 
+/** A unit that a player brings to the draft. */
 export interface DraftCandidate {
+  /** The unit's template id. */
   f0?: number | null;
+  /** The player's Star Link level. */
   f1?: number | null;
+  /** Limit break. */
   f2?: number | null;
+  /** The stage of the Stellar Sigil. */
   f3?: number | null;
+  /** The unit's form. Nothing reads it. */
   f4?: number | null;
+  /** Skill levels. */
   f5?: number | null | (number | null)[];
 }
 
 export interface DraftParticipant {
   team: string | null;
+  /** The template ids that the player named in the pre-ban. */
   f2: (number | null)[];
+  /** The place in the roster of the unit that was banned, -1 before the ban. Nothing reads it. */
   f5: number | null;
+  /** The leader. Nothing reads it, and whether it is a place or an id is not known. */
   f6: number | null;
+  /** The roster. */
   f3: DraftCandidate[];
+  /** Other units that are shown. What for is not known: only their Star Link level is read. */
   f4: DraftCandidate[];
 }
 
@@ -395,11 +407,17 @@ export interface LobbyObservation {
   raw: Numbered;
 }
 
+/** One shape for each kind of drift. */
 export type DriftDetails =
+  // build-failure
   | { error: string; frames: number }
+  // decode-failure
   | { packet_id: number; sequence: bigint; error: string }[]
+  // unknown-burst
   | { flow: string; count: number; last_packet_id: number }
+  // shape-gate
   | string[]
+  // unknown-enum
   | UnnamedEnumValue[];
 
 /** The traffic no longer fits the protocol generation it is read with. Null is what nothing tells. */

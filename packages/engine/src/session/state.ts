@@ -116,9 +116,9 @@ export interface TrackedMatch {
   battleTicks: bigint | null;
   /** Whether the capture has the packet that starts the battle. */
   hasStart: boolean;
-  /** When the server let its connection go, or sent the next battle over it. It may have been closed before. */
+  /** When the server let the match's connection go, or sent the next battle over it. The match may have closed earlier. */
   battleOverTicks: bigint | null;
-  /** The connection that took the fight up when its own was lost. */
+  /** The connection that took the fight up when the match's own was lost. */
   reconnectKey: string | null;
   closedTicks: bigint | null;
   /** Since when it settles: since its close, or since the other connection ended over which its fight went on. */
