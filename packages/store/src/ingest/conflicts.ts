@@ -1,4 +1,4 @@
-// Tells which recorded conflicts only come from a copy that saw less of the match, and clears those.
+// Clears recorded conflicts that are none: the two copies differ only because one saw less of the match.
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger } from '../driver.ts';
 import { visibilityHashes } from '../hashes.ts';
@@ -7,18 +7,19 @@ import { getSetting, setSetting } from '../settings.ts';
 import { selfTeamOf } from '../stored-record.ts';
 import { sawEndOf } from './which-copy-wins.ts';
 
-/** Present once the repair has run, with what it cleared. */
+/** Marks the repair as done. Holds the ids of the matches that it cleared. */
 const CONFLICT_VISIBILITY_REPAIR_SETTING = 'conflict_visibility_repair';
 
 /**
- * Clears the flag of every match whose conflicts are all explained. It runs once in a database's life: at first, every
- * copy that saw less of a match was a conflict.
+ * Clears the conflict flag of every match whose conflicts are all explained. Runs once for each database: older
+ * versions took every copy that saw less of a match for a conflict.
  */
 export function repairVisibilityConflicts(context: StoreContext): string[] {
   const { driver } = context;
   if (getSetting(context, CONFLICT_VISIBILITY_REPAIR_SETTING) !== null) return [];
   return driver.transaction(() => {
-    // Searched by way of the orphans, since the matches are many. A match without an orphan stays in conflict anyway.
+    // Starts from the few recorded conflicts, not from the many matches. A match without a recorded conflict keeps its
+    // flag.
     const flagged = driver
       .prepare<{ match_id: SqlInteger }>(
         `SELECT match_id FROM matches
@@ -50,7 +51,7 @@ export function conflictStands(context: StoreContext, matchId: SqlInteger, excep
     .some(({ id }) => !orphanExplained(context, id));
 }
 
-/** Each payload holds a whole match, so they are read one by one. */
+/** Reads one payload at a time, since each holds a whole match. */
 function orphanExplained(context: StoreContext, id: SqlInteger): boolean {
   const { payload } = context.driver
     .prepare<{ payload: string }>('SELECT payload FROM orphans WHERE id = ?')
@@ -58,7 +59,7 @@ function orphanExplained(context: StoreContext, id: SqlInteger): boolean {
   return conflictExplained(context, payload);
 }
 
-/** Whether the copy in a conflict's payload would have had the stored core if it had seen what it missed. */
+/** Whether the two copies of a recorded conflict differ only in what one of them did not see. */
 function conflictExplained({ identityKey }: StoreContext, payloadJson: string): boolean {
   try {
     const { stored, incoming } = parseExact(payloadJson) as ConflictPayload;
@@ -83,7 +84,7 @@ interface ConflictPayload {
   incoming: { status?: unknown; timing?: { endedAt?: string | null }; decoded?: unknown };
 }
 
-/** Parses JSON with every digit of an integer that a number cannot hold. */
+/** Parses JSON. An integer too large for a number becomes a bigint, so that no digit is lost. */
 export function parseExact(text: string): unknown {
   return JSON.parse(text, (_key, value: unknown, { source }: { source?: string }) =>
     typeof value === 'number' && !Number.isSafeInteger(value) && source && /^-?\d+$/.test(source)

@@ -1,4 +1,4 @@
-// The hash that knows a decode of the same evidence again, whatever file or capture it came from.
+// A hash that is the same whenever the same packets are decoded, whatever file or capture they came from.
 import { type DecodedMatch, hashJson } from '@orvane/engine';
 
 export function evidenceHashOf(decoded: DecodedMatch): string {

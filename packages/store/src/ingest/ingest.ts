@@ -1,4 +1,4 @@
-// Takes in a closed match: a new one is stored, another copy of a stored one is weighed against it.
+// Stores a match that has ended. If the match is stored already, the new copy is compared with the stored one.
 import {
   dumpsJson,
   EVIDENCE_SLICE_INCOMPLETE,
@@ -35,7 +35,7 @@ import {
 } from './which-copy-wins.ts';
 import { type MatchWrite, writeMatch } from './write-match.ts';
 
-/** What became of an incoming copy, and what it was like itself. */
+/** What was done with an incoming match, and the hash and issues of its own record. */
 export interface IngestResult {
   status: 'imported' | 'duplicate' | 'conflict' | 'updated';
   matchId: string;
@@ -75,7 +75,9 @@ export function ingest(context: StoreContext, session: SessionMatch): IngestResu
   };
 }
 
-/** The record of a match's document. One that cannot be made is told by a warning: the match is kept all the same. */
+/**
+ * Makes the record of a match from its document. If that fails, a warning says so and the match is stored without one.
+ */
 function recordOf(
   { identityKey }: StoreContext,
   { matchId: named, decoded }: SessionMatch,
@@ -169,7 +171,7 @@ function tellsIncompleteSlice(warnings: readonly string[]): boolean {
   return warnings.some((warning) => warning.startsWith(EVIDENCE_SLICE_INCOMPLETE));
 }
 
-/** A match that still waits for its slice takes that of a copy that tells the same. */
+/** Gives a stored match whose slice is missing the slice of an equal copy. */
 function takeSlice(context: StoreContext, write: MatchWrite, stored: StoredMatch): boolean {
   const { session, matchId, contentHash, now } = write;
   const { evidence, status, warnings } = session;
@@ -190,7 +192,7 @@ function takeSlice(context: StoreContext, write: MatchWrite, stored: StoredMatch
   return true;
 }
 
-/** A copy that stays out can still show whose the unplaced match is. */
+/** The copy is not stored, but its verify request proves a uid of the collecting player. */
 function rememberSelf(context: StoreContext, { session: { decoded }, selfTeam }: MatchWrite): void {
   const uid = decoded && selfTeam && sideUid(decoded, selfTeam);
   if (uid) rememberVerifiedSelfUid(context, uid);
@@ -198,7 +200,7 @@ function rememberSelf(context: StoreContext, { session: { decoded }, selfTeam }:
 
 function recordConflict(context: StoreContext, write: MatchWrite, stored: StoredMatch): void {
   const { session, matchId, contentHash, now } = write;
-  // A flag that was cleared since has to be set again.
+  // A known conflict is recorded again if the match's conflict flag was cleared in the meantime.
   if (stored.conflict === 1 && conflictRecorded(context, write, stored)) return;
   context.driver
     .prepare('UPDATE matches SET conflict = 1, updated_at = ? WHERE match_id = ?')
@@ -217,7 +219,9 @@ function recordConflict(context: StoreContext, write: MatchWrite, stored: Stored
   if (session.evidence.path !== null) recordConflictSlice(context, write, session.evidence.path);
 }
 
-/** Whether the same copy has contradicted the same stored one before. A damaged payload does not count. */
+/**
+ * Whether this conflict is recorded already: the same copy against the same stored match. Damaged payloads are skipped.
+ */
 function conflictRecorded(
   { driver }: StoreContext,
   { session, matchId, contentHash }: MatchWrite,
@@ -236,7 +240,7 @@ function conflictRecorded(
   return same !== undefined;
 }
 
-/** Names the slice beside the stored one, which keeps the file from being swept away. */
+/** Records the slice of the refused copy as well. A slice file that no row names would be deleted. */
 function recordConflictSlice(
   { driver, dataDir }: StoreContext,
   { session: { evidence }, matchId, now }: MatchWrite,
@@ -273,21 +277,21 @@ function replace(
   const upgrade = provenanceUpgrade(prior, session.status, contentHash, provenance);
   const isBetter = upgrade !== null || qualityUpgrade(prior, session.status, contentHash, provenance);
   if (record && isBetter) {
-    // Both copies tell the same match: what either had doubts about keeps it out of the statistics.
+    // Both copies show the same match, so the issues of both are kept. Any issue keeps a match out of the statistics.
     const before = textList(stored.issues);
     const seenFromHere = upgrade === 'perspective-swap' ? before.map(swapSide) : before;
     writeMatch(context, write, stored, [...new Set([...seenFromHere, ...record.issues])].sort());
   } else {
     writeMatch(context, write, stored);
   }
-  // Until now, copies with the player on the right side counted as conflicts.
+  // The stored copy had the player on the wrong side, so copies with the right side were recorded as conflicts.
   if (upgrade === 'perspective-swap' && !conflictStands(context, matchId, contentHash)) {
     context.driver.prepare('UPDATE matches SET conflict = 0 WHERE match_id = ?').run(matchId);
   }
   leaveFightUnread(context, matchId);
 }
 
-/** The stored fight was read from another slice. If nobody reads the new slice now, the next start does. */
+/** Has the fight read again, since it was read from another slice: now, or when Orvane starts next. */
 function leaveFightUnread({ driver }: StoreContext, matchId: bigint): void {
   driver.prepare('UPDATE match_fight_state SET checked_revision = NULL WHERE match_id = ?').run(matchId);
 }
@@ -296,7 +300,7 @@ function wholeRow({ driver }: StoreContext, matchId: bigint): SqlRow | undefined
   return driver.prepare('SELECT * FROM matches WHERE match_id = ?').get(matchId);
 }
 
-/** An issue of one side, once the player turns out to be on the other. */
+/** Turns "self_" into "opponent_" at the start of an issue, and the other way round. */
 function swapSide(issue: string): string {
   if (issue.startsWith('self_')) return issue.replace('self_', 'opponent_');
   return issue.replace(/^opponent_/, 'self_');

@@ -1,5 +1,5 @@
-// Plans the rows of a match's two sides from its document. They are written after the match's own row, which has to name
-// what they leave out.
+// Works out the rows of a match's two sides from its document. This comes before the match's own row is written,
+// because that row lists what the sides leave out.
 import type { Numbered } from '@orvane/capture';
 import type {
   DecodedMatch,
@@ -23,21 +23,26 @@ export interface SidePlan {
   guild: string | null;
   region: string | null;
   units: UnitPlan[];
-  /** The level that all of the player's draft candidates share: the Star Link level, also of an unplaced match. */
+  /** The level that all of the player's draft candidates share: the Star Link level. Unplaced matches have it too. */
   playerLevel: number | null;
-  /** What the session told of the player, else the same level. */
+  /** The Star Link level that the session reported, else `playerLevel`. */
   starLinkLevel: number | null;
   breakSkill: BreakSkill | null;
-  /** The opponent's. The store reads it from the match's own row, and goes on filling this column as in all older matches. */
+  /**
+   * The opponent's rating; null for the player's own side. Nothing reads this column: the match's own row has the
+   * rating too.
+   */
   ratingCandidate: number | null;
   firstPick: boolean | null;
-  /** Null also when several requests were seen: nothing tells which one counted. The same holds for the draft ban. */
+  /** Null when no ban or several were seen: nothing tells which one counted. `draftBanSlot` is null then, too. */
   preBan: number | null;
-  /** Which unit of the other side's draft it banned. Only the collecting player's own request is ever seen. */
+  /**
+   * The place of the unit that this side banned from the other side's draft. Only the collecting player's ban is seen.
+   */
   draftBanSlot: number | null;
 }
 
-/** A unit as it was seen, also with what nothing reads so far. */
+/** Everything that was seen of a unit. Nothing reads some of these values yet. */
 export interface UnitPlan {
   slot: number;
   templateId: number | null;
@@ -53,7 +58,7 @@ export interface UnitPlan {
   journey: (number | null)[] | null;
   statVector: (number | null)[] | null;
   bloom: boolean | null;
-  /** Whether the unit fought; one that did not was banned in the draft. */
+  /** Whether the unit fought. A drafted unit that did not fight was banned. */
   fielded: boolean;
   rosterIndex: number | null;
   equipment: GearPlan[];
@@ -91,10 +96,10 @@ interface DraftFacts {
   participants: Record<TeamName, DraftParticipant | null>;
 }
 
-/** The first slot of units that were only in the draft: a full team takes the ones before it. */
+/** The first slot for units that were drafted but did not fight. The slots before it are for the team of four. */
 const ROSTER_SLOTS = 4;
 
-/** Plans both sides. What the document holds only in raw form is named in `warnings`. */
+/** Works out the rows of both sides. `warnings` gets a line for each side or unit that is not stored. */
 export function sidePlans(
   decoded: DecodedMatch,
   selfTeam: TeamName | null,
@@ -150,7 +155,7 @@ function sidePlan(
   };
 }
 
-/** A side as the record holds it when its packet could be read by position; null for one kept raw. */
+/** The decoded side of a team; null when its packet could not be decoded and is kept raw. */
 function normalisedSide(decoded: DecodedMatch, team: TeamName): SideRecord | null {
   const side = decoded.sides[team];
   return 'units' in side ? side : null;
@@ -167,7 +172,10 @@ function sharedLevel(participant: DraftParticipant | null): number | null {
   return levels.size === 1 && level !== null && level > 0 ? level : null;
 }
 
-/** No side has nearly as many units, and no unit as much gear: a crafted packet would slow every list of matches down. */
+/**
+ * The most units of a side, and the most pieces of gear of a unit, that are stored. Real matches have far fewer, but a
+ * forged packet with thousands would slow down every list of matches.
+ */
 const MAX_LISTED = 100;
 
 function unitPlans(
@@ -209,7 +217,7 @@ function unitPlans(
   return units;
 }
 
-/** What the draft does not tell of a unit. */
+/** The values of a unit that was drafted but did not fight. */
 const UNSEEN_UNIT = {
   battleUnitId: null,
   isLeader: null,
@@ -243,7 +251,7 @@ function unitPlan(unit: UnitRecord, slot: number): UnitPlan {
     bloom: boolean(unit.raw_fields.f24),
     fielded: true,
     rosterIndex: null,
-    // A piece that was kept raw needs no warning: the record's issues tell of it.
+    // Gear that could not be decoded needs no warning here: the record's issues name it.
     equipment: unit.equipment
       .slice(0, MAX_LISTED)
       .flatMap((piece, gearSlot) => ('template_id' in piece ? [gearPlan(piece, gearSlot)] : [])),

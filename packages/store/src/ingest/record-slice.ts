@@ -1,4 +1,4 @@
-// Records the evidence slice of a match as it lies on the disk, and tells which matches still wait for theirs.
+// Records the evidence slice of a match as it lies on the disk, and tells whether a match still lacks its slice.
 import { lstatSync } from 'node:fs';
 import { sha256Hex } from '@orvane/base';
 import { warningsWithSlice } from '@orvane/engine';
@@ -14,7 +14,7 @@ interface SliceFacts {
   packets: number;
 }
 
-/** Records the slice that a match names. The same file with the same bytes keeps the time it was first recorded. */
+/** Records the slice that a match names. If the same bytes were recorded before, `recorded_at` stays as it was. */
 export function recordSlice(
   { driver, dataDir }: StoreContext,
   matchId: bigint,
@@ -38,14 +38,14 @@ export function sliceDigest(dataDir: string, path: string): string | null {
   try {
     return sha256Hex(readSlice(resolveEvidencePath(dataDir, path)));
   } catch {
-    // The record says so by its missing digest.
+    // A slice that cannot be read is recorded without a digest.
     return null;
   }
 }
 
 /**
- * Whether a match has yet to get its slice: it is not stored, the slice that it names is gone or was cut short, or none
- * could be written. A slice that was deleted because the player wants no more of them is not waited for.
+ * Whether a match still lacks its slice: the match is not stored, its slice file is gone or cut short, or no slice
+ * could be written. A slice that was deleted because the player wants to keep fewer does not count as lacking.
  */
 export function awaitsSlice({ driver, dataDir }: StoreContext, matchId: SqlInteger | string): boolean {
   const match = driver

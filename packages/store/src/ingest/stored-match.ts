@@ -1,4 +1,4 @@
-// What the store already holds of a match when another copy of it arrives, and how it makes room for that copy.
+// Reads what is stored of a match when another copy of it arrives, and deletes the rows that a better copy replaces.
 import { EVIDENCE_SLICE_INCOMPLETE, type MatchStatus, type TeamName } from '@orvane/engine';
 import type { BreakSkill } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
@@ -8,7 +8,7 @@ import { textList } from '../json-columns.ts';
 import { HISTORY_SOURCE_SESSION } from '../rank-history.ts';
 import { ROTATION_EVIDENCE_SOURCE } from '../weeks.ts';
 
-/** The columns of the stored row that the decision and a rewrite look at. */
+/** The columns of a stored match that are needed to compare it with another copy, or to replace it. */
 export interface StoredMatch {
   status: MatchStatus;
   content_hash: string | null;
@@ -37,10 +37,10 @@ export function storedMatch({ driver }: StoreContext, matchId: bigint): StoredMa
   return row ?? null;
 }
 
-/** What a rewrite carries over from the rows it replaces. */
+/** Values of the deleted rows that are needed when the match is written again. */
 interface ReplacedParts {
   selfUid: bigint | null;
-  /** They may have been read from the slice later than the match was stored. */
+  /** Kept because they may have been read from the slice later, and the new copy may lack them. */
   breakSkills: Record<TeamName, BreakSkill | null>;
 }
 
@@ -49,7 +49,7 @@ export const NOTHING_REPLACED: ReplacedParts = {
   breakSkills: { Ateam: null, Bteam: null },
 };
 
-/** Takes away the rows that a rewrite of the match writes anew. `slicePath` is what the match will then name. */
+/** Deletes the rows that are about to be written again. `slicePath` is the slice that the match will name then. */
 export function clearForReplace(
   { driver }: StoreContext,
   matchId: bigint,
@@ -57,7 +57,7 @@ export function clearForReplace(
   slicePath: string | null,
 ): ReplacedParts {
   const replaced = readReplacedParts(driver, matchId, stored.self_team);
-  // Gear and potentials go with their units.
+  // Deleting a unit deletes its gear and potentials too.
   for (const table of ['match_players', 'match_units', 'draft_events']) {
     driver.prepare(`DELETE FROM ${table} WHERE match_id = ?`).run(matchId);
   }
@@ -71,7 +71,8 @@ export function clearForReplace(
       `DELETE FROM history_entries WHERE captured_match_id = ? AND source = '${HISTORY_SOURCE_SESSION}'`,
     )
     .run(matchId);
-  // The table has an index by week and none by match. A match whose start is not known has no week: then all rows are read.
+  // The table has an index by week, but none by match. A match without a known start has no week: then all rows are
+  // searched.
   const isOfWeek = stored.week_of === null ? '?1 IS NULL' : 'week_of = ?1';
   driver
     .prepare(
@@ -103,7 +104,7 @@ function readReplacedParts(driver: SqliteDriver, matchId: bigint, selfTeam: Team
   };
 }
 
-/** The stored slice, which a new copy of the match without a slice leaves in place, and what the match then warns of. */
+/** The stored slice, which stays if the new copy of the match has none, and the warning that the match gets then. */
 export function keptSlice(
   stored: StoredMatch,
   incomingStatus: MatchStatus,

@@ -1,5 +1,5 @@
-// Ingests matches until it is killed, each first unfinished and then complete. The test that kills it reads from
-// its output which ones were stored.
+// Stores matches until this process is killed: each first as unfinished, then as complete. The test that kills it reads
+// from the output which matches were stored.
 import { writeSync } from 'node:fs';
 import { Store } from '../store.ts';
 import { sessionMatch } from '../test-matches.ts';

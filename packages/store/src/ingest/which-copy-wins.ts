@@ -1,5 +1,5 @@
-// Decides what becomes of another copy of a stored match. The copy that saw more of the match and placed the
-// collecting player more surely wins; nothing that saw less replaces a stored one.
+// Decides what happens when another copy of a stored match arrives. The copy that saw more of the match, or is surer
+// which side is the player's, wins.
 import type { MatchStatus, SelfAttribution, SessionMatch, TeamName } from '@orvane/engine';
 import { integer, member } from '../document-values.ts';
 import { StoreError } from '../errors.ts';
@@ -8,7 +8,7 @@ import { idOf } from '../ids.ts';
 
 export type IngestDecision = 'duplicate' | 'updated' | 'conflict';
 
-/** What the stored row tells. */
+/** What is known of the stored copy. */
 export interface PriorFacts {
   status: MatchStatus;
   contentHash: string | null;
@@ -16,7 +16,7 @@ export interface PriorFacts {
   selfTeam: TeamName | null;
   selfAttribution: SelfAttribution | null;
   frames: number;
-  /** Null for rows written before it was kept. */
+  /** Null in rows that are older than this column. */
   matchFrames: number | null;
   hasSlice: boolean;
   sidesHash: string | null;
@@ -30,14 +30,14 @@ export interface IncomingProvenance {
   attribution: SelfAttribution | null;
   frames: number;
   matchFrames: number;
-  /** How many of the frames are the player's own verify requests, which a placement adds. */
+  /** How many of `frames` are verify requests of the player. Only a copy that was placed by them has any. */
   verifyFrames: number | null;
   sliceIncomplete: boolean;
-  /** Also true without a record, which would tell. */
+  /** Also true without a record: then nothing tells whether there were warnings. */
   captureWarnings: boolean;
   hasSlice: boolean;
   swappedContentHash: string | null;
-  /** Known for a copy that missed something and differs from the stored one. */
+  /** Only worked out for a copy that missed something and differs from the stored one. */
   visibilityHashes: VisibilityHashes | null;
 }
 
@@ -57,7 +57,7 @@ export function requireMatchId({ matchId }: Pick<SessionMatch, 'matchId'>): bigi
   return id;
 }
 
-/** The single values say what the copy is, and `provenance` how well it saw the match. */
+/** Compares an incoming copy with the stored one. `provenance` says how well the copy saw the match. */
 export function decide(
   prior: PriorFacts,
   incomingStatus: MatchStatus,
@@ -93,7 +93,10 @@ function placementReplaces(prior: PriorFacts, provenance: IncomingProvenance): b
   return holdsNoLess(prior, provenance, 'placement');
 }
 
-/** Whether the incoming copy placed the player more surely, on the same side or on the other one. */
+/**
+ * Whether the incoming copy is surer which side is the player's: the stored one ("same-core") or the other one
+ * ("perspective-swap").
+ */
 export function provenanceUpgrade(
   prior: PriorFacts,
   incomingStatus: MatchStatus,
@@ -120,7 +123,7 @@ export function qualityUpgrade(
   const { attribution, captureWarnings, sliceIncomplete, hasSlice } = provenance;
   if (contentHash === null || contentHash !== prior.contentHash) return false;
   if (prior.status !== 'complete' || incomingStatus !== 'complete') return false;
-  // Without a stored slice there is nothing to improve here: a match that waits for its slice gets it by `takeSlice`.
+  // A match that lacks its slice is no case for this function: `takeSlice` gives it one.
   if (!prior.hasSlice || !hasSlice || captureWarnings || sliceIncomplete) return false;
   if (attributionRank(attribution) !== attributionRank(prior.selfAttribution)) return false;
   return prior.sliceIncomplete
@@ -148,7 +151,7 @@ function holdsMore(prior: PriorFacts, { frames, matchFrames }: IncomingProvenanc
   return prior.matchFrames === null ? frames > prior.frames : matchFrames > prior.matchFrames;
 }
 
-/** Whether the incoming copy, which missed something, could have had the stored core. */
+/** Whether the two copies differ only in what one of them did not see. */
 function seenDifferently(prior: PriorFacts, { visibilityHashes }: IncomingProvenance): boolean {
   if (prior.contentHash === null || visibilityHashes === null) return false;
   return prior.selfTeam === null
@@ -163,14 +166,14 @@ export function verifyFramesOf(decoded: unknown): number | null {
   return count === undefined ? 0 : integer(count);
 }
 
-/** Whether a copy saw the battle end; null when a held one does not tell. */
+/** Whether a copy saw the end of the battle; null for a held copy whose `endedAt` is not given. */
 export function sawEndOf(status: unknown, endedAt?: string | null): boolean | null {
   if (status === 'complete') return true;
   if (status === 'unfinished') return false;
   return endedAt === undefined ? null : endedAt !== null;
 }
 
-/** How a side was found. Rows older than the rule had only verify requests to go by. */
+/** How the player's side was found. Old rows do not say, but at their time only verify requests could tell. */
 export function attributionOf(team: TeamName | null, rule: string | null): SelfAttribution | null {
   if (team === null) return null;
   return rule === 'known-uid' ? 'known-uid' : 'verify';

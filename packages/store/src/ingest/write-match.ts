@@ -1,5 +1,5 @@
-// Writes a match and everything below it, as a new one or in place of the stored one. Nothing reads some of it so far.
-// It is kept because nothing else could tell it once the match's slice is deleted.
+// Writes a match with its sides, units and ratings, as a new match or in place of the stored one. Nothing reads some of
+// the columns yet, but once a match's slice is deleted, they could not be filled any more.
 import { type DecodedMatch, dumpsJson, type SessionMatch, type TeamName } from '@orvane/engine';
 import type { StoreContext } from '../context.ts';
 import { integerOf, textOf } from '../document-values.ts';
@@ -31,7 +31,7 @@ export interface MatchWrite {
   extras: ExtrasPlan;
 }
 
-/** Runs inside the caller's transaction. An upgrade of the stored copy gives its own `issues`. */
+/** Runs inside the caller's transaction. `issues` is given when the issues of the stored copy are kept as well. */
 export function writeMatch(
   context: StoreContext,
   write: MatchWrite,
@@ -88,7 +88,7 @@ function writeRankHistory(
   selfUid: bigint | null,
   earlierUid: bigint | null,
 ): void {
-  // The stored copy took another player for the collecting one.
+  // The stored copy had taken another player for the collecting one, who now gets the rank history.
   if (earlierUid !== null && selfUid !== null && earlierUid !== selfUid) {
     moveHistoryEntries(context, {
       from: earlierUid,
@@ -142,7 +142,7 @@ function sessionColumns({
     queue_seconds: secondsBetween(timing.startedAt, timing.battleStartedAt),
     battle_seconds: secondsBetween(timing.battleStartedAt, timing.endedAt),
     status,
-    // Of a match without a document, only the session tells.
+    // For a match without a document, only the session knows.
     end_transport: decoded?.capture.battle_end_transport ?? endTransport,
     battle_client_port: battle.clientPort,
     battle_server_port: battle.serverPort,
@@ -165,7 +165,7 @@ function extrasColumns(extras: ExtrasPlan, selfTeam: TeamName | null): Columns {
     battle_end_reason_value: extras.enumValues.battleEndReason,
     unnamed_enums: JSON.stringify(extras.unnamedEnumValues),
     give_up_ack_seen: flag(extras.giveUpAckSeen),
-    // The slice of a match written anew has not been read for Break Skills.
+    // Null means that the new slice has not been searched for Break Skills yet.
     break_skill_backfill: null,
   };
 }
@@ -176,7 +176,7 @@ function secondsBetween(from: string | null, to: string | null): number | null {
   return start === null || end === null ? null : (end - start) / 1000;
 }
 
-/** The time of the first import and the conflict flag outlast a rewrite. */
+/** Leaves `imported_at` and `conflict` as they were. */
 function updateMatch({ driver }: StoreContext, matchId: bigint, columns: Columns): void {
   const assignments = Object.keys(columns).map((name) => `${name} = ?`);
   driver

@@ -7,11 +7,11 @@ import { instant } from '../instants.ts';
 import { entriesJson, isRating } from '../observations.ts';
 import { containingWeek, ensureWeek, fillWeek, ROTATION_EVIDENCE_SOURCE } from '../weeks.ts';
 
-/** How long before a match's start, and after its end, the session counts lobby traffic to it. */
+/** The session counts lobby traffic to a match from this long before its start until this long after its end. */
 const LOBBY_LOOKBACK_MS = 600_000;
 const SETTLE_MS = 120_000;
 
-/** How the draft went, step by step. Nothing reads it so far: the rosters come from the final snapshot. */
+/** Writes the draft step by step. Nothing reads these rows yet: the rosters come from the final snapshot. */
 export function writeDraftEvents({ driver }: StoreContext, decoded: DecodedMatch, matchId: bigint): void {
   let ordinal = 0;
   const write = (kind: string, frame: DraftFrame | null, columns: Columns) =>
@@ -50,7 +50,10 @@ function stateOf(snapshot: DraftSnapshotRecord): Columns {
   return { phase: snapshot.phase, active_team: snapshot.active_team, snapshot: dumpsJson(snapshot) };
 }
 
-/** A match's rotation lists describe its week only when all the traffic it may hold lies inside that week. */
+/**
+ * Writes the rotation-ban lists seen with a match. One counts as the list of the match's week only if all traffic of
+ * the match lies inside that week: close to the change, it may be the other week's.
+ */
 export function writeRotationEvidence(
   context: StoreContext,
   decoded: DecodedMatch,
@@ -86,7 +89,7 @@ function windowInWeek(weekOf: string, timing: SessionMatch['timing']): boolean {
   return edges.every((edge) => containingWeek(new Date(edge).toISOString()) === weekOf);
 }
 
-/** These copies of the lobby's ratings come and go with the match. */
+/** Writes the ratings seen with a match. These rows are replaced whenever the match is written again. */
 export function writeRatingEvidence(
   { driver }: StoreContext,
   decoded: DecodedMatch,

@@ -1,4 +1,5 @@
-// Writes the rows of one side of a match: its player, units, gear and potentials. Some columns nothing reads so far.
+// Writes the rows of one side of a match: its player, units, gear and potentials. Nothing reads some of the columns
+// yet.
 import type { BreakSkill } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
@@ -44,7 +45,7 @@ export function writeSide(
   }
 }
 
-/** What is known of a player follows the latest match, whatever order matches are stored in. */
+/** A player's name, guild, region and level come from the latest match, even if older matches are stored after it. */
 function upsertPlayer(
   { driver, identityKey }: StoreContext,
   side: SidePlan,

@@ -1,10 +1,10 @@
-// Rows by key, as the sums of a week hold them, and how those of several weeks become one table.
+// Adds up tables of rows by key, such as what each unit did in several weeks.
 
 export interface Named {
   name: string | null;
 }
 
-/** Adds up the rows that share a key. `addRest` sees to what is neither a number nor a name. */
+/** Adds up the rows that share a key. `addRest` adds the fields that are neither numbers nor names. */
 export function addedUp<Key, Row extends object>(
   tables: Iterable<ReadonlyMap<Key, Row>>,
   addRest: (sum: Row, row: Row) => void = () => {},
@@ -30,7 +30,7 @@ export function addNumbers<Row extends object>(sum: Row, row: Row): void {
   }
 }
 
-/** Matches of different times may name a unit differently: the last name by the alphabet stays. */
+/** Older matches may name a unit differently. The name that comes last in the alphabet is kept. */
 export function addName(sum: Named, name: string | null): void {
   if (name !== null && (sum.name === null || name > sum.name)) sum.name = name;
 }

@@ -1,4 +1,4 @@
-// Tells whether what was read of the store still holds.
+// Tells whether the store has changed since something was read from it.
 import type { SqliteDriver } from '../driver.ts';
 
 // ---- The whole store. ----
@@ -10,9 +10,9 @@ interface Kept {
 
 const kept = new WeakMap<SqliteDriver, Kept>();
 
-/** The answer to a question as it was worked out last, or anew after a change of anything in the store. */
+/** The answer that `work` gives to `question`. It is remembered until anything in the store changes. */
 export function untilChanged<Answer>(driver: SqliteDriver, question: string, work: () => Answer): Answer {
-  // Within a transaction nothing is remembered: a rollback would take back the data and change no version.
+  // Nothing is remembered within a transaction: a rollback would undo the data without changing the version.
   if (driver.inTransaction()) return work();
   const version = storeVersion(driver);
   let current = kept.get(driver);
@@ -36,17 +36,17 @@ function othersVersion(driver: SqliteDriver): number {
 
 // ---- The record, and each week of it. ----
 
-/** The SQL for what a change marks, by the name that a trigger has for the row: "old" or "new". */
+/** SQL for the thing that a changed row marks as changed. `row` is the trigger's name for that row, "old" or "new". */
 type Marked = (row: string) => string;
 
-/** What the lists of matches, opponents, ratings and builds are made from. */
+/** The mark for all that the lists of matches, opponents, ratings and builds are made from. */
 const RECORD = "'record'";
 const record: Marked = () => RECORD;
 const ownWeek: Marked = (row) => `coalesce(${row}.week_of, '')`;
 const weekOfMatch: Marked = (row) =>
   `coalesce((SELECT week_of FROM matches WHERE match_id = ${row}.match_id), '')`;
 
-/** What another row in each table changes. */
+/** What is marked as changed when a row of each table changes. */
 const CHANGED_BY: Record<string, Marked[]> = {
   matches: [record, ownWeek],
   match_players: [record, weekOfMatch],
@@ -61,15 +61,16 @@ const CHANGED_BY: Record<string, Marked[]> = {
 const ROWS = { INSERT: ['new'], UPDATE: ['old', 'new'], DELETE: ['old'] };
 
 /**
- * From now on this connection marks what it changes. No mark comes twice, so that what was read before a rollback is
- * not taken for what is there after it.
+ * Makes this connection mark whatever it changes from now on. Marks are random and never come twice, so that data read
+ * before a rollback is not taken for the data after it.
  */
 export function markChanges(driver: SqliteDriver): void {
   driver.exec('CREATE TEMP TABLE IF NOT EXISTS changes (what TEXT PRIMARY KEY, mark TEXT NOT NULL)');
   for (const [table, marked] of Object.entries(CHANGED_BY)) {
     for (const [change, rows] of Object.entries(ROWS)) {
       const changed = new Set(rows.flatMap((row) => marked.map((what) => what(row))));
-      // Not by `INSERT OR REPLACE`: in a trigger, the statement that fired it says what becomes of a conflict.
+      // Not `INSERT OR REPLACE`: inside a trigger, SQLite follows the conflict rule of the statement that fired the
+      // trigger.
       const marks = Array.from(
         changed,
         (what) => `DELETE FROM changes WHERE what = ${what};
@@ -84,8 +85,8 @@ export function markChanges(driver: SqliteDriver): void {
 }
 
 /**
- * A text that is different after each change of the record. Settings and fights do not belong to it: the fights of
- * imported matches are stored a few at a time, and the screens would ask again each time.
+ * A text that is different after each change of the record. Settings and fights do not count: an import stores its
+ * fights a few at a time, and the screens would ask again each time.
  */
 export function recordVersion(driver: SqliteDriver): string {
   const change = driver.prepare<{ mark: string }>(`SELECT mark FROM changes WHERE what = ${RECORD}`).get();

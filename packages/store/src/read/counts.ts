@@ -2,19 +2,19 @@
 import type { StoreCounts, StoreTotals } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 
-/** The number of stored matches alone, which every page of the history tells. */
+/** Counts nothing but the matches, because every page of the history asks for this number. */
 export function matchCount({ driver }: StoreContext): number {
   return driver.prepare<{ count: number }>('SELECT count(*) AS count FROM matches').get()!.count;
 }
 
-/** The greatest id: the game's server makes ids of its time. */
+/** The newest match has the greatest id, because the game's server makes ids from the time. */
 export function newestMatchId({ driver }: StoreContext): string | null {
   return driver
     .prepare<{ newest: string | null }>('SELECT CAST(max(match_id) AS TEXT) AS newest FROM matches')
     .get()!.newest;
 }
 
-/** The numbers that need no look at single matches. */
+/** The counts of whole tables, which need no look at single matches. */
 export function totals({ driver }: StoreContext): StoreTotals {
   return driver
     .prepare<StoreTotals>(
