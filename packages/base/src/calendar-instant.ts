@@ -1,9 +1,11 @@
 // Tells whether a text names a moment of the calendar, as the signed files write it.
 
-/** A UTC moment that exists as written, to the second or up to three digits finer. */
+/**
+ * Whether the text is a UTC time that exists, such as "2026-02-28T10:00:00Z", with at most three decimals of a second.
+ */
 export function isCalendarInstant(text: string): boolean {
   const whole = text.replace(/(?:\.(\d{1,3}))?Z$/, (_, digits = '') => `.${digits.padEnd(3, '0')}Z`);
   const moment = new Date(whole);
-  // The 30th of February comes back as a day in March.
+  // `Date` turns the 30th of February into a day in March, which no longer reads like the text.
   return !Number.isNaN(moment.getTime()) && moment.toISOString() === whole;
 }

@@ -3,8 +3,8 @@ import { hash } from 'node:crypto';
 
 /**
  * The text has no white space, and the members of a record are sorted by their UTF-16 code units. An undefined member
- * is left out, an undefined element becomes null. For a value that JSON has no form for, such as a date, `unwritable`
- * gives the text or throws. It is told where the value stands, like "$.units[2].level".
+ * of a record is left out; an undefined element of a list becomes null. For a value that JSON has no form for, such as
+ * a date, `unwritable` gives the text or throws. Its `at` says where the value stands, like "$.units[2].level".
  */
 export function canonicalText(value: unknown, unwritable: (value: unknown, at: string) => string): string {
   const path: (string | number)[] = [];
@@ -12,7 +12,8 @@ export function canonicalText(value: unknown, unwritable: (value: unknown, at: s
     if (typeof part === 'string') return JSON.stringify(part);
     if (part === null || typeof part === 'boolean' || Number.isFinite(part)) return `${part}`;
     if (Array.isArray(part)) {
-      // Much of a match is long lists of numbers, which need no walk.
+      // Much of a match is long lists of numbers. Such a list is written at once, without a look at each element's
+      // type.
       if (part.every(Number.isFinite)) return `[${part}]`;
       const items = part.map((item, index) => (item === undefined ? 'null' : writeAt(index, item)));
       return `[${items.join(',')}]`;
@@ -35,7 +36,9 @@ export function canonicalText(value: unknown, unwritable: (value: unknown, at: s
   return write(value);
 }
 
-/** Unlike `isPlainObject`, it refuses dates, maps and bytes: JSON has no form for them. */
+/**
+ * Whether the value is a record. Unlike `isPlainObject`, this refuses dates, maps and bytes: JSON has no form for them.
+ */
 function isPlainRecord(value: unknown): value is Record<string, unknown> {
   if (typeof value !== 'object' || value === null) return false;
   const prototype = Object.getPrototypeOf(value);

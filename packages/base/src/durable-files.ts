@@ -1,10 +1,10 @@
-// Writes that outlast a loss of power: a file is flushed before anything relies on it, and so is its folder.
+// Makes folders, and flushes files and folders to the disk, so that a loss of power undoes nothing that was written.
 import { closeSync, fsyncSync, mkdirSync, openSync } from 'node:fs';
 import { errorCode } from './error-text.ts';
 
 /**
- * Makes a folder that only its owner may read, if it does not exist. The folder around it is never made: after a data
- * folder was moved away while the application runs, an empty new one would stand in its place.
+ * Makes a folder that only its owner may read, if it does not exist. Missing parent folders are not made: when the
+ * player moves the data folder away while the application runs, no empty folder may take its place.
  */
 export function makeFolder(path: string): void {
   try {
@@ -14,7 +14,10 @@ export function makeFolder(path: string): void {
   }
 }
 
-/** Flushes a file to the disk. It is opened for writing, since Windows flushes a file only then. */
+/**
+ * Flushes a file to the disk. The file is opened for writing, since Windows refuses to flush a file opened only for
+ * reading.
+ */
 export function syncFile(path: string): void {
   const file = openSync(path, 'r+');
   try {
@@ -24,7 +27,7 @@ export function syncFile(path: string): void {
   }
 }
 
-/** Flushes the names of the files in a folder. Windows cannot do that, nor can some network file systems. */
+/** Flushes a folder's list of file names to the disk. Windows and some network file systems cannot do that. */
 export function syncFolder(path: string): void {
   if (process.platform === 'win32') return;
   const folder = openSync(path, 'r');

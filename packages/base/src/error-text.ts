@@ -1,4 +1,4 @@
-// What to tell of an error that somebody else threw.
+// Texts and codes of errors, for messages and for the log.
 import { win32 } from 'node:path';
 
 /** The text of whatever was thrown. */
@@ -11,10 +11,10 @@ export function errorCode(error: unknown): string {
   return textIn(error, 'code') ?? errorMessage(error);
 }
 
-/** The error's text with bare file names: the log does not tell where the player's files lie. */
+/** The error's text with file names in place of whole paths: the log must not tell where the player's files lie. */
 export function fileErrorText(error: unknown): string {
   let text = errorMessage(error);
-  // `win32` knows both kinds of slashes.
+  // `win32.basename` splits a path at both kinds of slashes.
   for (const path of [textIn(error, 'path'), textIn(error, 'dest')])
     if (path) text = text.replaceAll(path, () => win32.basename(path));
   return text;

@@ -1,6 +1,6 @@
-// Lets pieces of work wait for each other.
+// Runs pieces of work one after another.
 
-/** Gives a function that begins each piece of work once the piece before has ended, even when that one failed. */
+/** Gives a function that takes pieces of work. Each piece begins when the piece before it has ended or failed. */
 export function oneAfterAnother(): <Result>(work: () => Result | Promise<Result>) => Promise<Result> {
   let last: Promise<unknown> = Promise.resolve();
   return (work) => {

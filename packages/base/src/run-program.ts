@@ -10,11 +10,11 @@ export interface CommandResult {
   stdout: string;
   stderr: string;
   timedOut: boolean;
-  /** Why the program did not start, or that it printed too much. */
+  /** Why the program did not start, or that it printed too much. Null in all other cases. */
   error: string | null;
 }
 
-/** Runs an outside program and collects what it prints. It never fails: trouble is told in the result. */
+/** Runs an outside program and collects what it prints. The promise is never rejected: the result tells of failures. */
 export type CommandRunner = (
   program: string,
   args: readonly string[],

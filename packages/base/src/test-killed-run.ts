@@ -1,8 +1,11 @@
-// Kills a script amid its work, for tests of what it leaves behind.
+// For tests: kills a script in the middle of its work, to check what the script leaves behind.
 import { spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 
-/** The script writes a line for all that it has stored, "ID STATUS"; the answer is the last status of each id. */
+/**
+ * The script must print a line "ID STATUS" after each thing that it has stored. The result has the last printed status
+ * of each id.
+ */
 export async function killedRun(script: URL, ...args: string[]): Promise<Map<string, string>> {
   const child = spawn(process.execPath, [fileURLToPath(script), ...args], {
     stdio: ['ignore', 'pipe', 'inherit'],

@@ -5,7 +5,7 @@ import type { CommandRunner } from './run-program.ts';
 export type RegistryRead =
   { state: 'found'; value: string } | { state: 'absent' } | { state: 'failed'; reason: string };
 
-/** A program of the Windows system folder. */
+/** The path of a program in the Windows system folder. */
 function windowsSystemProgram(...path: string[]): string {
   const root = process.env.SystemRoot ?? '';
   return win32.join(win32.isAbsolute(root) ? root : 'C:\\Windows', 'System32', ...path);
@@ -18,7 +18,7 @@ const POWERSHELL_TIMEOUT_MS = 10_000;
 const REG_TIMEOUT_MS = 5_000;
 const REG_READ_ABSENT_EXIT = 3;
 
-/** PowerShell is given the full names, by which it lists the hives itself. */
+/** The short names of the registry's top-level keys, and the full names that PowerShell itself uses for these keys. */
 const REGISTRY_HIVES: ReadonlyMap<string, string> = new Map([
   ['HKLM', 'HKEY_LOCAL_MACHINE'],
   ['HKCU', 'HKEY_CURRENT_USER'],
@@ -34,7 +34,10 @@ export function powerShellArgs(script: string): string[] {
   return ['-NoProfile', '-NonInteractive', '-Command', `${UTF8_OUTPUT}; ${script}`];
 }
 
-/** A text as a PowerShell literal. PowerShell takes the curly quotation marks for the straight one. */
+/**
+ * The text in single quotes, for a PowerShell script. Curly quotation marks are doubled like straight ones, since
+ * PowerShell takes both for the end of a text.
+ */
 export function powerShellQuote(text: string): string {
   return `'${text.replace(/['\u2018-\u201b]/g, '$&$&')}'`;
 }
@@ -47,7 +50,7 @@ export function regReadScript(key: string, name: string): string {
   return `try { (Get-ItemProperty -LiteralPath ${path} -Name ${property} -ErrorAction Stop).${property} } catch { exit ${REG_READ_ABSENT_EXIT} }`;
 }
 
-/** Reads a value through PowerShell, which prints any language's letters unharmed. */
+/** Reads a registry value through PowerShell, which prints the letters of every language correctly. */
 export async function regReadString(run: CommandRunner, key: string, name: string): Promise<RegistryRead> {
   const result = await run(POWERSHELL_EXE, powerShellArgs(regReadScript(key, name)), POWERSHELL_TIMEOUT_MS);
   const failed = (what: string): RegistryRead => ({ state: 'failed', reason: `PowerShell ${what}` });
@@ -58,7 +61,10 @@ export async function regReadString(run: CommandRunner, key: string, name: strin
   return { state: 'found', value: result.stdout.trim().split('\n', 1)[0]!.trimEnd() };
 }
 
-/** Reads a value through the registry tool, which cannot tell an absent value from other failures. */
+/**
+ * Reads a registry value through reg.exe. Its exit code is the same for an absent value and for other failures, so both
+ * count as absent.
+ */
 export async function regQuery(run: CommandRunner, key: string, name: string): Promise<RegistryRead> {
   const result = await run(REG_EXE, ['query', key, '/v', name], REG_TIMEOUT_MS);
   if (result.error !== null) return { state: 'failed', reason: `reg.exe could not start: ${result.error}` };

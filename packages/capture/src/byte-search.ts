@@ -1,6 +1,7 @@
-// Finds a pattern in a byte array. Mostly it stands where the search begins, and there a loop is faster than Buffer's own.
+// Finds a pattern in a byte array. The pattern mostly stands right where the search begins, and a plain loop finds it
+// there faster than Buffer's `indexOf`.
 
-/** The first position from `from` on where the pattern stands whole, or -1. */
+/** The first position, at `from` or later, where the whole pattern stands, or -1. */
 export function indexOfBytes(haystack: Uint8Array, needle: Uint8Array, from = 0): number {
   const last = haystack.length - needle.length;
   for (let at = from; at <= last; at++) if (matchesAt(haystack, needle, at, needle.length)) return at;

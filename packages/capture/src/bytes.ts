@@ -1,6 +1,6 @@
-// Views of byte arrays, and several joined into one.
+// Reads numbers out of byte arrays, and joins several arrays into one.
 
-/** A reader over exactly these bytes, whatever storage lies behind them. */
+/** A view of exactly these bytes, also when they are part of a larger buffer. */
 export function viewOf(bytes: Uint8Array): DataView {
   return new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 }

@@ -5,10 +5,10 @@ import type { TcpFeederOptions } from './reassembly.ts';
 import type { FrameEvent, FrameWarning, StreamExpired, StreamWarning } from './types.ts';
 
 export interface CaptureFrames {
-  /** By the order in which their flows began, then by their place in the flow. */
+  /** Sorted by the order in which their flows began, then by their place in the flow. */
   frames: FrameEvent[];
   tcpStreams: number;
-  /** One text for each flow with holes. */
+  /** One text for each flow in which bytes are missing. */
   warnings: string[];
   packets: number;
   streamWarnings: StreamWarning[];
@@ -18,8 +18,8 @@ export interface CaptureFrames {
 }
 
 /**
- * With `strict`, it fails at the first damage or missing byte. The application turns that off: its captures may have
- * holes.
+ * Reads a whole capture. With `strict`, the first damage or missing byte throws an error. The application reads without
+ * `strict`, since bytes may be missing in its captures.
  */
 export function collectCaptureFrames(
   capture: Uint8Array,

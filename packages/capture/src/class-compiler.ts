@@ -1,5 +1,5 @@
-// Turns a class of the protocol schema into the code that reads it. Written out as source, each class builds its
-// records in one fixed shape, which is several times as fast as filling them field by field.
+// Turns a class of the protocol schema into a JavaScript function that reads its objects. The generated code makes each
+// record with all its fields at once, which is several times as fast as adding them one by one.
 import {
   enumValues,
   isEnumType,
@@ -18,16 +18,16 @@ import {
 } from './types.ts';
 import type { Reader } from './wire-reader.ts';
 
-/** What one decode carries along besides its reader. */
+/** What the decoding of one packet carries along besides its reader. */
 export interface Pass {
-  /** Given when non-finite floats are to become their names. */
+  /** When given, floats such as NaN are counted here and replaced by their names. */
   nonFinite: NonFiniteCounter | null;
   depth: number;
 }
 
 export type Read<T extends Decoded = Decoded> = (reader: Reader, pass: Pass) => T;
 
-/** The expression that reads each primitive. */
+/** The code that reads a value of each primitive type. */
 const PRIMITIVES: Readonly<Record<string, string>> = {
   bool: 'reader.boolean()',
   sbyte: '(reader.byte() << 24) >> 24',
@@ -44,12 +44,15 @@ const PRIMITIVES: Readonly<Record<string, string>> = {
   'byte[]': 'hex(reader)',
 };
 
-/** The element types that lists hold bare; all others are objects with a presence byte. */
+/**
+ * The element types that stand in a list as they are. Apart from enum members, every other element is an object, with a
+ * byte before it that says whether it is there.
+ */
 const BARE_ELEMENTS: ReadonlySet<string> = new Set(['bool', 'int', 'long', 'string']);
 
 /**
- * Collects the code that reads one class, and the values that this code names. Of the schema's texts only the names of
- * classes and fields get into the code, always in quotes, so that no schema can add code of its own.
+ * Collects the code that reads one class, and the values that this code uses. The only texts of the schema in the code
+ * are names of classes and fields, always in quotes, so no schema can add code of its own.
  */
 class Source {
   readonly #schema: ProtocolSchema;
@@ -62,7 +65,7 @@ class Source {
     this.#nested = nested;
   }
 
-  /** The expression that reads a value of this type. */
+  /** The code that reads a value of this type. */
   value(type: string, kind: FieldKind): string {
     if (kind === 'enum') return this.#enum(type);
     if (Object.hasOwn(PRIMITIVES, type)) return PRIMITIVES[type]!;
@@ -102,21 +105,21 @@ class Source {
     return `${name}(reader, pass)`;
   }
 
-  /** Makes a value known to the code, and gives the name that it has there. */
+  /** Hands a value to the generated code, and gives the name by which the code can use the value. */
   #name(value: unknown): string {
     const name = `value${Object.keys(this.#values).length}`;
     this.#values[name] = value;
     return name;
   }
 
-  /** The function whose result is the expression. */
+  /** Compiles the expression into a function that returns its value. */
   compile(expression: string): unknown {
     const code = `${this.#statements.join('\n')}\nreturn (reader, pass) => (${expression});`;
     return new Function(...Object.keys(this.#values), code)(...Object.values(this.#values));
   }
 }
 
-/** The reader of a class; `nested` gives the readers of the objects within, which stand behind a presence byte. */
+/** The function that reads objects of a class. `nested` gives the functions for the objects inside them. */
 export function compileClass(
   schema: ProtocolSchema,
   name: string,
@@ -132,14 +135,17 @@ export function compileClass(
   return source.compile(record) as Read<DecodedObject>;
 }
 
-/** Refuses when a value is read, not when the class is compiled: a dictionary without entries reads well. */
+/**
+ * Throws only when a value of this type is read, not when the class is compiled. So a dictionary of such values can be
+ * read as long as it is empty.
+ */
 function refuseEnum(type: string): () => never {
   return () => {
     throw new DecodeError(`Unsupported enum collection type: ${type}`);
   };
 }
 
-/** Members are shared by all packets, so nobody may change them. */
+/** All packets share these members, so they are frozen. */
 function memberOf(names: Readonly<Record<string, string>>): (value: number) => EnumValue {
   const members = new Map(
     Object.entries(names).map(([value, name]) => [

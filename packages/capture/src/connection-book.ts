@@ -1,4 +1,5 @@
-// What is remembered of connections beside their open flows: handshakes, closes of one side, and recent ends.
+// Remembers what open flows do not hold: how connections began, which of their sides have closed, and which connections
+// ended a short time ago.
 import { ticksBetween, ticksIn } from './time.ts';
 import type { CapturedPacket } from './types.ts';
 
@@ -17,7 +18,7 @@ export interface SynRecord extends Moment {
 }
 
 export interface ConnectionRecord extends Moment {
-  /** Keys of the flows that opened or sent a FIN. */
+  /** The keys of the connection's flows that have opened or sent a FIN. */
   flows: Set<string>;
   /** The sequence number that each flow's FIN occupies. */
   fins: Map<string, number>;
@@ -28,7 +29,7 @@ interface ConnectionBookOptions {
   idleTimeoutSeconds: number;
   tombstoneSeconds: number;
   isOpen: (flowKey: string) => boolean;
-  /** Is told of every entry that was dropped because there were too many. */
+  /** Called for every entry that is dropped because there are too many. */
   onForgotten: (what: string) => void;
 }
 
@@ -39,12 +40,14 @@ export class ConnectionBook {
   readonly syns = new Map<string, SynRecord>();
   /** By connection key. */
   readonly connections = new Map<string, ConnectionRecord>();
-  /** By connection key: when a connection has just ended. Its late segments open no new flow. */
+  /**
+   * By connection key: when a connection ended. For a while, late segments of that connection then open no new flow.
+   */
   readonly tombstones = new Map<string, Moment>();
   readonly #options: ConnectionBookOptions;
   /**
-   * By interface id: the times of the last sweep and of the next. A clock that was set back before `from` sweeps at
-   * once.
+   * By interface id: `from` is the time of the last sweep, `until` that of the next. If the clock was set back to
+   * before `from`, the next packet sweeps at once.
    */
   readonly #swept: { from: bigint; until: bigint }[] = [];
 
@@ -57,7 +60,7 @@ export class ConnectionBook {
     this.#bound(this.syns, 'SYN record', this.#options.isOpen);
   }
 
-  /** Adds the flow to its connection's record, which is made when there is none. */
+  /** Adds the flow to its connection's record. A missing record is made. */
   join(connectionKey: string, flowKey: string, packet: CapturedPacket): ConnectionRecord {
     const moment = momentOf(packet);
     const known = this.connections.get(connectionKey);
@@ -67,7 +70,7 @@ export class ConnectionBook {
     }
     const record = { ...moment, flows: new Set([flowKey]), fins: new Map<string, number>() };
     this.connections.set(connectionKey, record);
-    // The new record stays, although its flow is not open yet.
+    // The new record must not be dropped, although its flow is not open yet.
     this.#bound(
       this.connections,
       'connection',
@@ -89,8 +92,8 @@ export class ConnectionBook {
   }
 
   /**
-   * Whether a segment comes late, after its connection has ended. A SYN, another interface or enough time between them
-   * mean a new connection instead.
+   * Whether a packet belongs to a connection that has ended, and came late. A SYN, a packet on another interface, or
+   * one more than `tombstoneSeconds` after the end belongs to a new connection instead.
    */
   isBuried(connectionKey: string, isSyn: boolean, packet: CapturedPacket): boolean {
     const tombstone = this.tombstones.get(connectionKey);

@@ -1,4 +1,4 @@
-// Numbers that capture files, the game's frames and several rooms of the system agree on.
+// Fixed numbers of the capture file formats, of the game's frames and of its packets.
 
 export const SECTION_HEADER_BLOCK = 0x0a0d0d0a;
 export const INTERFACE_BLOCK = 1;
@@ -40,7 +40,7 @@ export const DEFAULT_TS_RESOLUTION = 1_000_000;
 export const START_MAGIC = Uint8Array.of(0xdd, 0xcc, 0xbb, 0xaa);
 export const END_MAGIC = Uint8Array.of(0x44, 0x33, 0x22, 0x11);
 
-// Game packets that several rooms read. REQ travels to the server, ACK and NOT come from it.
+// The ids of game packets that several rooms read. The client sends REQ packets, the server sends ACK and NOT packets.
 export const PID_HEART_BEAT_REQ = 200;
 export const PID_HEART_BEAT_ACK = 201;
 export const PID_BATTLE_LOAD_COMPLETE_REQ = 602;

@@ -1,4 +1,5 @@
-// Makes a match's evidence: picks the packets that carried its frames, cuts what is not its own, and writes a capture file.
+// Makes a match's evidence slice: picks the packets that carried the match's frames, cuts out bytes that do not belong
+// to the match, and writes the rest as a capture file.
 import { flowKeyString, parseTcp, reverseFlow, TCP_ACK, TCP_FIN, TCP_RST, TCP_SYN } from './headers.ts';
 import { rewrite } from './packet-rewrite.ts';
 import {
@@ -27,7 +28,7 @@ interface SelectedPackets {
   missing: number[];
 }
 
-/** `packets` are all that remain: the unchanged, the rewritten and the uncuttable ones. */
+/** `packets` holds every packet that remains: unchanged, rewritten and uncuttable ones. */
 interface CutPackets {
   packets: CapturedPacket[];
   dropped: number;
@@ -35,7 +36,7 @@ interface CutPackets {
   uncuttable: number;
 }
 
-/** The packets that carried the frames. */
+/** The indexes of the packets that carried the frames. */
 export function evidencePacketIndexes(frames: readonly FrameEvent[]): number[] {
   return distinct(frames.flatMap((frame) => frame.packetIndexes));
 }
@@ -58,7 +59,10 @@ function distinct(indexes: readonly number[]): number[] {
   return [...new Set(indexes)].sort((a, b) => a - b);
 }
 
-/** The cuts that lie among the payload of these packets. Any other cut would only change their sequence numbers. */
+/**
+ * The cuts that touch what these packets carry, from the first to the last payload byte of each flow. Any other cut
+ * would only change sequence numbers.
+ */
 export function cutsWithin(packets: readonly CapturedPacket[], cuts: readonly PayloadCut[]): PayloadCut[] {
   if (cuts.length === 0) return [];
   const spans = new Map<string, Range & { anchor: number }>();
@@ -78,7 +82,7 @@ export function cutsWithin(packets: readonly CapturedPacket[], cuts: readonly Pa
   });
 }
 
-/** The parts of the runs that these packets carry and that no cut takes out. */
+/** The parts of `runs` that these packets carry and that no cut takes out. */
 export function uncutBytes(
   packets: readonly CapturedPacket[],
   runs: readonly PayloadCut[],
@@ -154,11 +158,11 @@ export function encodeEvidenceSlice(
   };
 }
 
-/** Takes the cut bytes out of the packets, which then read as if they had never been sent. */
+/** Takes the cut bytes out of the packets, and changes the sequence numbers as if those bytes had never been sent. */
 export function cutPackets(packets: readonly CapturedPacket[], cuts: readonly PayloadCut[]): CutPackets {
   const result: CutPackets = { packets: [], dropped: 0, rewritten: 0, uncuttable: 0 };
   const cutsOf = flowCuts(cuts);
-  // Without cuts no packet has to be read, so one that cannot be read does not count as uncuttable.
+  // Without cuts, the packets are not even read, so a packet that cannot be read does not count as uncuttable.
   if (cutsOf.size === 0) return { ...result, packets: [...packets] };
   for (const packet of packets) {
     const cut = cutPacket(packet, cutsOf);
@@ -197,8 +201,9 @@ function cutPacket(
 }
 
 /**
- * A reader of the slice takes a flow's first payload packet for the flow's beginning, and drops all earlier bytes. So
- * packets with earlier bytes that were captured late are moved in front of it, unless bytes are missing in between.
+ * Moves packets that carry a flow's earliest bytes, but were captured late, in front of the flow's first payload
+ * packet. Whoever reads the slice takes that packet for the flow's beginning and drops all earlier bytes. If bytes are
+ * missing in between, nothing is moved.
  */
 export function earliestBytesFirst(packets: readonly CapturedPacket[]): CapturedPacket[] {
   const leads = new Map<string, Lead>();
@@ -221,7 +226,7 @@ export function earliestBytesFirst(packets: readonly CapturedPacket[]): Captured
   return packets.flatMap((packet) => (moved.has(packet) ? [] : [...(movedBefore.get(packet) ?? []), packet]));
 }
 
-/** The first payload packet of a flow, and the later ones that carry bytes before its own. */
+/** The first payload packet of a flow. `ahead` lists the packets after it that carry earlier bytes of the flow. */
 interface Lead {
   packet: CapturedPacket;
   seq: number;
@@ -239,7 +244,8 @@ function joinsUp(ahead: readonly Range[]): boolean {
 }
 
 /**
- * Gives packets of equal interfaces one shared record. A capture that was started again declares its interfaces twice.
+ * Lets all packets of equal interfaces share one interface object. A capture that was stopped and started again
+ * declares each interface twice.
  */
 function mergeInterfaces(packets: readonly CapturedPacket[]): {
   packets: CapturedPacket[];

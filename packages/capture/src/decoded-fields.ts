@@ -1,4 +1,4 @@
-// How packet readers walk a decoded packet: fields by their position in the schema, never by name.
+// Reads the fields of a decoded packet by their position in the schema, never by name.
 import { PythonError } from './python-text.ts';
 import type { Decoded, EnumValue, ProtocolSchema } from './types.ts';
 
@@ -31,7 +31,7 @@ export function at<T>(list: readonly T[], index: number): T | null {
   return list[index] ?? null;
 }
 
-/** The element at a position that the list must reach. */
+/** The element at a position. Throws when the list is too short. */
 export function pyIndex<T>(list: readonly T[], index: number): T | null {
   if (index >= list.length) throw new PythonError('IndexError', 'list index out of range');
   return list[index] ?? null;
@@ -43,7 +43,10 @@ export function enumName(value: unknown): string | null {
   return dictGet(value, 'name') as string | null;
 }
 
-/** The value with every decoded object turned into `_schema_type` and its fields by position. */
+/**
+ * A copy of the value in which each decoded object has its class name as `_schema_type`, and its fields named by
+ * position.
+ */
 export function genericNumbered(value: unknown, schema: ProtocolSchema, depth = 0): Numbered {
   if (depth > NUMBERED_DEPTH) return '<max-depth>';
   if (typeof value !== 'object' || value === null) return (value ?? null) as Numbered;
@@ -67,7 +70,9 @@ function isEnumValue(value: Record<string, unknown>): value is Record<string, un
   return true;
 }
 
-/** The first enum member name of the set that a depth-first walk meets, or null. */
+/**
+ * Searches the value and all that it holds for an enum member that `names` lists. Gives the first such name, or null.
+ */
 export function findEnumName(value: unknown, names: ReadonlySet<string>): string | null {
   if (typeof value !== 'object' || value === null) return null;
   if (isDict(value) && typeof value.name === 'string' && names.has(value.name)) return value.name;

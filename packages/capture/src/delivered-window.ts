@@ -1,4 +1,4 @@
-// The last bytes that a flow delivered, against which repeated segments are compared.
+// Keeps the last bytes that a flow delivered, to compare segments with them that are sent again.
 
 const FIRST_STORAGE = 64 * 1024;
 

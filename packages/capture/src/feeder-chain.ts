@@ -7,11 +7,14 @@ import { TcpFeeder, type TcpFeederOptions } from './reassembly.ts';
 import type { CapturedPacket, ChainEvent, DecodeError, StreamEvent } from './types.ts';
 
 interface FeederChainOptions {
-  /** Fail at the first trouble, for captures that are known to be whole. The application itself is never strict. */
+  /**
+   * Throw at the first damage or missing byte, for captures that are known to be whole. The application itself never
+   * sets this.
+   */
   strict?: boolean;
   /**
-   * For a caller that writes over its chunks between calls. Only packets on the game's ports are copied then: the bytes
-   * of all others are lost with their chunk. Without this, every packet is copied.
+   * For a caller that overwrites its chunks after each call. Only packets on the game's ports are copied then, and the
+   * bytes of all other packets are lost. Without this option, every packet is copied.
    */
   reusedChunks?: boolean;
   pcapng?: PcapngFeederOptions;
@@ -19,7 +22,7 @@ interface FeederChainOptions {
   framer?: FramerOptions;
 }
 
-/** A capture that cannot be read on, with the events of the packets before the damage. */
+/** Thrown when a capture is too damaged to be read further. `events` are those of the packets before the damage. */
 export class ChainFeedError extends Error {
   override name = 'ChainFeedError';
   override readonly cause: DecodeError;
@@ -53,7 +56,8 @@ export class FeederChain {
   }
 
   /**
-   * Takes the next bytes of the capture, wherever they are cut, and gives the events of each packet that they complete.
+   * Takes the next bytes of the capture, which may end in the middle of a packet. Gives the events of all packets that
+   * are now complete.
    */
   feed(chunk: Uint8Array): ChainEvent[] {
     const { packets, failure } = this.pcapng.feedUntilFailure(chunk);
@@ -61,9 +65,9 @@ export class FeederChain {
     if (this.strict && failure !== null) throw failure;
     const events: ChainEvent[] = [];
     for (const packet of packets) {
-      // Holes that are overdue at a packet's time are given up before the packet is told, so that whoever takes the
-      // time from packets has all earlier bytes. Flows that end at that time are told after it: a match whose own time
-      // is up too is then closed for that reason.
+      // Holes that are too old by now are given up before the packet event: whoever takes the time from packets has
+      // then seen all earlier bytes. Flows end only after the packet event: a match that runs out of time at this
+      // packet is then closed for that reason, not because its flow ended.
       const { timestampTicks, interfaceId, tsResolution } = packet;
       this.#forward(this.tcp.declareOverdueGaps(timestampTicks, interfaceId, tsResolution), events);
       events.push({ kind: 'packet', packet });
@@ -73,19 +77,19 @@ export class FeederChain {
     return events;
   }
 
-  /** Takes one packet that was read already. */
+  /** Takes a packet that was already read from the capture. */
   feedPacket(packet: CapturedPacket, into: ChainEvent[] = []): ChainEvent[] {
     return this.#forward(this.tcp.feed(packet), into);
   }
 
-  /** Moves the clock of a silent interface. */
+  /** Tells the time of an interface on which no packets arrive, so that its silent flows can end. */
   expireIdle(nowTicks: bigint, interfaceId: number): ChainEvent[] {
     return this.#forward(this.tcp.expireIdle(nowTicks, interfaceId), []);
   }
 
-  /** Ends the capture: everything still held comes out. */
+  /** Ends the capture, and gives the events of all bytes that were still held back. */
   close(): ChainEvent[] {
-    // `end` would throw the reader's failure again, and the other two stages could not give what they hold.
+    // After a failure, `end` would throw it again, and the events that the other two stages still hold would be lost.
     if (this.strict || this.reportedFailure === null) this.pcapng.end();
     const events = this.#forward(this.tcp.close(), []);
     // The reassembled flows have all ended by now. Only flows that a caller fed to `framer` directly are left.
@@ -93,7 +97,7 @@ export class FeederChain {
     return events;
   }
 
-  /** Adds each stream event, and right behind it what the frame cutter makes of it. */
+  /** Adds each stream event, and right after it the frames and warnings that the frame cutter makes of it. */
   #forward(streamEvents: StreamEvent[], into: ChainEvent[]): ChainEvent[] {
     for (const event of streamEvents) {
       into.push(event);

@@ -5,7 +5,10 @@ import type { ChainEvent, Flow, FrameEvent, FrameWarning, Sighting } from './typ
 
 type FramerEvent = FrameEvent | FrameWarning;
 
-/** Where a run of bytes came from. An absent interface, resolution or section is that of the run before. */
+/**
+ * Where a run of bytes came from. An interface, resolution or section that is left out is the same as in the run
+ * before.
+ */
 interface RunDetails {
   interfaceId?: number;
   tsResolution?: number;
@@ -28,13 +31,13 @@ export class Framer {
     this.#options = options;
   }
 
-  /** Takes an event of the reassembly: cuts the frames that a run completes, forgets an expired flow. */
+  /** Takes an event of the TCP reassembly: cuts frames out of new data, and forgets a flow that has ended. */
   forward(event: ChainEvent, into: ChainEvent[]): void {
     if (event.kind === 'data') this.#cutterOf(event.flowKey, event.flow).take(event, into);
     else if (event.kind === 'expired') into.push(...this.#forget(event.flowKey, event.arrivalTicks));
   }
 
-  /** Takes the next bytes of a flow that was put in order elsewhere. */
+  /** Takes the next bytes of a flow that the caller has put in order itself. */
   feed(flow: Flow, bytes: Uint8Array, arrivalTicks: bigint, details: RunDetails = {}): FramerEvent[] {
     const flowKey = flowKeyString(flow);
     const cutter = this.#cutterOf(flowKey, flow);
@@ -44,7 +47,7 @@ export class Framer {
     return events;
   }
 
-  /** Ends a flow: a frame begun and not finished is reported and lost. */
+  /** Ends a flow. If the flow stops in the middle of a frame, a warning says so. */
   reset(flow: Flow, arrivalTicks = 0n): FrameWarning[] {
     return this.#forget(flowKeyString(flow), arrivalTicks);
   }
@@ -53,7 +56,7 @@ export class Framer {
     return [...this.#flows.keys()].flatMap((flowKey) => this.#forget(flowKey, arrivalTicks));
   }
 
-  /** Whether the flow has brought a frame with a sound body since it began or was reset. */
+  /** Whether the flow has brought a frame with a readable body since the flow began or was reset. */
   carriedFrame(flowKey: string): boolean {
     return this.#flows.get(flowKey)?.cutter.carriedFrame ?? false;
   }
@@ -81,7 +84,7 @@ export class Framer {
   }
 }
 
-/** Describes the flow as its last run did, but at another time. */
+/** Where the flow's last run was seen, with the given time. */
 function sightingOf(flowKey: string, { flow, cutter }: FlowState, arrivalTicks: bigint): Sighting {
   const { interfaceId, tsResolution, sectionIndex } = cutter;
   return {

@@ -1,4 +1,4 @@
-// Finds the texts that name a packet's flow by its addresses and ports, instead of building them for every packet.
+// Remembers the texts that name a flow, so that they need not be built again for every packet.
 import { matchesAt } from './byte-search.ts';
 import {
   connectionKey,
@@ -29,8 +29,8 @@ interface Entry {
 const SLOTS = 4096;
 
 /**
- * Each slot remembers one flow. Two flows that share a slot replace each other there, which costs time but gives no
- * wrong name.
+ * Each slot remembers one flow. When two flows share a slot, they keep replacing each other, which costs time but never
+ * gives a wrong name.
  */
 export class FlowNameCache {
   readonly #slots = new Array<Entry | undefined>(SLOTS);

@@ -1,4 +1,5 @@
-// Puts the segments of one flow in order: delivers what is contiguous, holds what lies behind a hole, and gives holes up.
+// Puts the TCP segments of one flow in order. Segments behind missing bytes (a hole) are held back until those bytes
+// arrive or the hole is given up.
 import { DeliveredWindow } from './delivered-window.ts';
 import type { FlowNames } from './flow-names.ts';
 import { streamData, streamWarning } from './stream-events.ts';
@@ -17,21 +18,29 @@ interface HeldSegment {
   offset: number;
   payload: Uint8Array;
   packet: CapturedPacket;
-  /** The earliest capture time of this segment and all held behind it, kept because every packet asks for it. */
+  /**
+   * The earliest capture time of this segment and all segments held behind it. It is stored, since every packet asks
+   * for it.
+   */
   earliest: bigint;
 }
 
-/** A longer hole means that the capture was blind for a while, or that a sequence number is damaged. */
+/**
+ * In bytes. A longer hole means that the capture missed everything for a while, or that a sequence number is damaged.
+ */
 const LONG_HOLE = 64 * 1024;
 
-/** Sequence numbers wrap at 2^32: the signed distance is exact within 2 GiB. */
+/**
+ * How far `seq` lies after `anchor`; negative when it lies before. Sequence numbers start again at 0 after 2^32, so the
+ * result is right only within 2 GiB.
+ */
 export function signedDistance(seq: number, anchor: number): number {
   return (seq - anchor) | 0;
 }
 
 export class FlowStream {
   readonly names: FlowNames;
-  /** Stream offset of the first byte of this life of the flow. */
+  /** The stream offset at which the flow began when it last opened. */
   readonly start: number;
   /** The stream offset of the next byte: all before it were delivered or declared missing. */
   expected: number;
@@ -42,7 +51,7 @@ export class FlowStream {
   #sequence: number;
   /** The value of `#sequence` before a long hole, until the next segment shows whether there really was a hole. */
   #leftAt: number | null = null;
-  /** In the order of their offsets, equal ones in order of arrival. */
+  /** Sorted by offset. Segments with the same offset stay in order of arrival. */
   readonly #held: HeldSegment[] = [];
   readonly #window: DeliveredWindow;
   readonly #counters: StreamCounters;
@@ -66,7 +75,7 @@ export class FlowStream {
     return this.#held.length;
   }
 
-  /** Whether bytes before this sequence number have not come yet. */
+  /** Whether bytes before this sequence number are still missing. */
   lacks(sequence: number): boolean {
     return signedDistance(sequence, this.#sequence) > 0;
   }
@@ -93,8 +102,8 @@ export class FlowStream {
   }
 
   /**
-   * A damaged sequence number looks like a long hole. When the next segment goes on from before the hole, the stream
-   * goes back there: all later segments would else seem old.
+   * A damaged sequence number looks like a long hole. If the next segment continues from before the hole, the stream
+   * goes back to that place. Otherwise all later segments would seem to be old ones.
    */
   #checkLongHole(sequence: number, leftAt: number): void {
     const isNear = (place: number) => Math.abs(signedDistance(sequence, place)) <= LONG_HOLE;
@@ -107,7 +116,8 @@ export class FlowStream {
     let bytes = payload;
     if (offset < this.expected) {
       const overlap = Math.min(payload.length, this.expected - offset);
-      // A single old byte may have any value: by sending one, a silent side asks whether the other is still there.
+      // A single repeated byte may have any value: it is a keep-alive, by which one side asks whether the other is
+      // still there.
       const conflict =
         payload.length === 1 ? -1 : this.#window.firstDifference(offset, payload.subarray(0, overlap));
       if (conflict >= 0) {
@@ -133,7 +143,7 @@ export class FlowStream {
     this.heldBytes += payload.length;
   }
 
-  /** Delivers the held segments that have become contiguous. */
+  /** Delivers the held segments that no longer have a hole before them. */
   #drain(into: StreamEvent[]): void {
     while (this.#held.length > 0 && this.#held[0]!.offset <= this.expected) {
       const { offset, payload, packet } = this.#held.shift()!;
@@ -142,7 +152,7 @@ export class FlowStream {
     }
   }
 
-  /** Gives up the holes whose earliest held packet is older than the timeout. */
+  /** Gives up the holes behind which a packet has waited for longer than the timeout. */
   declareOverdueGaps(now: bigint, timeoutSeconds: number, into: StreamEvent[]): void {
     for (let first = this.#held[0]; first !== undefined; first = this.#held[0]) {
       if (ticksBetween(first.earliest, now, first.packet.tsResolution) <= timeoutSeconds) return;

@@ -1,4 +1,4 @@
-// Cuts the frames out of one flow's bytes, and finds its way back after damage.
+// Cuts the game's frames out of one flow's bytes, and finds the next whole frame after damage.
 import { indexOfBytes, matchesAt } from './byte-search.ts';
 import { DEFAULT_TS_RESOLUTION, START_MAGIC } from './constants.ts';
 import { Frame } from './frame.ts';
@@ -24,7 +24,7 @@ export interface FramerOptions {
   decodeTransport?: boolean;
 }
 
-/** What all flows together brought. */
+/** Counted over all flows. */
 export interface FramerStats {
   runs: number;
   bytes: number;
@@ -37,7 +37,7 @@ export interface FramerStats {
 /** The next bytes of a flow, in one piece. */
 interface Run extends Sighting {
   bytes: Uint8Array;
-  /** Null when the run simply follows what came before. */
+  /** Null when the run directly follows the run before. */
   streamOffset: number | null;
   packetIndex: number | null;
 }
@@ -50,8 +50,8 @@ interface Carrier {
 }
 
 /**
- * When a held frame awaits more bytes than this and another frame begins, its length is taken for damaged. This guess
- * depends on how the stream was cut into runs. A short frame does without it, since its end comes soon.
+ * In bytes. When a frame still lacks its end and is longer than this, a new frame at the start of the next run shows
+ * that its length is damaged. A shorter frame needs no such guess, since its stated end comes soon.
  */
 const LONG_FRAME = 256;
 
@@ -67,13 +67,13 @@ export class FrameCutter {
   readonly #stats: FramerStats;
   /** The beginning of a frame, or of what may become one. */
   readonly #held = new HeldBytes();
-  /** How many bytes must be held before it is worth reading on. */
+  /** How many bytes must be held before the frame can be read further. */
   #awaited = 0;
-  /** The stream offset of the first byte held, or of the next one expected. */
+  /** The stream offset of the first held byte, or of the next expected byte when none is held. */
   #position = 0;
   /** Which packets brought the bytes from `#position` on. */
   #carriers: Carrier[] = [];
-  /** Bytes passed over since the last frame. */
+  /** How many bytes were passed over since the last frame. */
   #skipped = 0;
   /** Whether a bad frame was met since the last good one. */
   #resyncing = false;
@@ -114,7 +114,7 @@ export class FrameCutter {
     }
   }
 
-  /** Bytes are missing before the run: a frame that spans them is lost. */
+  /** Called when bytes are missing before the run. A frame that began before the missing bytes is lost. */
   #skipGap(run: Run, missing: number, into: ChainEvent[]): void {
     const { length } = this.#held;
     if (length > 0) {
@@ -128,19 +128,20 @@ export class FrameCutter {
   }
 
   /**
-   * Another frame begins where the held one should go on: the held one's length is damaged, and it would swallow all
-   * that comes.
+   * Called when a new frame begins where the held frame should go on. The held frame's length must be damaged, and
+   * waiting for its end would swallow the frames that follow.
    */
   #giveUpHeld(run: Run, into: ChainEvent[]): void {
     const held = this.#held;
     this.#refuse(BAD_FOOTER, this.#position, run, into);
-    // Frames that lie whole in the held bytes are still cut out. One that is not whole is given up too.
+    // Whole frames among the held bytes are still cut out. An unfinished one is given up too.
     while (held.length > 0) held.drop(this.#cut(held.bytes, run, into, 1));
   }
 
   /**
-   * Cuts the whole frames out of `data`, which begins at the flow's position. Answers where in `data` the rest begins
-   * that must be held, moves the position there, and notes how many bytes are awaited.
+   * Cuts all whole frames out of `data`, whose first byte stands at `#position`. Gives the place in `data` from which
+   * the rest must be held. `#position` moves to that place, and `#awaited` is set to the length that the rest must
+   * reach.
    */
   #cut(data: Uint8Array, run: Run, into: ChainEvent[], from = 0): number {
     const base = this.#position;
@@ -149,7 +150,7 @@ export class FrameCutter {
       const start = indexOfBytes(data, START_MAGIC, at);
       const next = start < 0 ? data.length - magicPrefixAtEnd(data, at) : start;
       this.#skipped += next - at;
-      // Without a whole magic, one byte more than its beginning is awaited.
+      // No whole start magic was found: wait for one more byte than the part of it that stands at the end.
       const frame = start < 0 ? data.length - next + 1 : readFrame(data, start);
       if (typeof frame === 'number') {
         this.#awaited = frame;
@@ -193,10 +194,10 @@ export class FrameCutter {
     into.push(frame);
   }
 
-  /** The flow is over: a frame begun and not finished is reported and lost. */
+  /** Ends the flow. If it stops in the middle of a frame, a warning says so. */
   end(seen: Sighting): FrameWarning[] {
     const held = this.#held.length;
-    // So few bytes may not have been the beginning of a frame.
+    // Fewer bytes than a start magic may not belong to a frame at all.
     if (held < START_MAGIC.length) return [];
     const message = held < HEADER_MIN ? 'Truncated DadaDureva frame header' : TRUNCATED_FRAME;
     if (this.#options.strict) throw new DecodeError(message);
@@ -213,7 +214,7 @@ export class FrameCutter {
   ): FrameWarning {
     this.#stats.warnings++;
     if (resync) this.#stats.resyncs++;
-    // The run itself is not kept: its bytes would stay in memory as long as the warning.
+    // Only these fields of the run are kept. The run's bytes would stay in memory as long as the warning.
     const seen: Sighting = {
       flow,
       flowKey,

@@ -1,4 +1,4 @@
-// The game's frame: its parts, and what can be wrong with one.
+// Reads one frame of the game, and tells what is wrong with a damaged one.
 import { matchesAt } from './byte-search.ts';
 import { END_MAGIC, MAX_BODY_BYTES } from './constants.ts';
 import type { FrameWarningCode } from './types.ts';
@@ -16,11 +16,11 @@ export interface FrameParts {
 export interface FrameProblem {
   code: FrameWarningCode;
   message: string;
-  /** Whether strict decoding ends with it. */
+  /** Whether strict decoding stops at this problem. */
   fatal: boolean;
 }
 
-/** The start magic and the frame's length. */
+/** The bytes at which every frame begins: the start magic and the frame's length. */
 export const HEADER_MIN = 8;
 const MIN_FRAME = 12;
 const MAX_FRAME = MAX_BODY_BYTES + 128;
@@ -45,8 +45,8 @@ function problem(code: FrameWarningCode, message: string): FrameProblem {
 }
 
 /**
- * Reads the frame whose start magic stands at `start`. A number as answer means that the frame is not whole yet: so
- * many of its bytes are needed to read on.
+ * Reads the frame whose start magic stands at `start`. If the answer is a number, the frame is not complete yet: that
+ * many of its bytes are needed to read further.
  */
 export function readFrame(data: Uint8Array, start: number): FrameParts | FrameProblem | number {
   const present = data.length - start;

@@ -27,7 +27,8 @@ export class Frame implements FrameEvent {
   readonly interface: number;
   readonly packetIndexes: number[];
   /**
-   * Null until somebody asks for the decoded body. When decoding is switched off, both parts are null from the start.
+   * Null until somebody asks for the decoded body. When decoding is switched off, `body` and `error` are null from the
+   * start.
    */
   #transport: { body: Uint8Array | null; error: string | null } | null;
 

@@ -26,7 +26,7 @@ const ETHERTYPE_IPV6 = 0x86dd;
 /** Where a TCP segment lies in its packet, and what its header says. */
 export interface SegmentPlace {
   ipVersion: 4 | 6;
-  /** The source address; the destination address follows it. */
+  /** Where the source address begins. The destination address follows it. */
   addresses: number;
   sport: number;
   dport: number;
@@ -97,7 +97,8 @@ export function isVlanTag(etherType: number): boolean {
 function checkFamily(packet: Uint8Array, linktype: number): void {
   if (packet.length < 4) throw new DecodeError('Truncated NULL/LOOP header');
   const little = (packet[0]! | (packet[1]! << 8) | (packet[2]! << 16) | (packet[3]! << 24)) >>> 0;
-  // LOOP is always big-endian. NULL has the byte order of the host that captured, which nothing tells.
+  // A LOOP header is always big-endian. A NULL header has the byte order of the computer that captured, which is not
+  // written down, so both orders are tried.
   if (isIpFamily(u32(packet, 0)) || (linktype === LINKTYPE_NULL && isIpFamily(little))) return;
   throw new DecodeError('Unsupported NULL/LOOP address family');
 }
@@ -135,8 +136,8 @@ function locateIpv6(packet: Uint8Array, ip: number, place: SegmentPlace): boolea
 }
 
 /**
- * The length of an IP packet with its header. The field is 0 where the sender lets its network card cut up large
- * packets.
+ * The length of an IP packet with its header. The length field is 0 when the sender left it to its network card to cut
+ * up large packets. The packet then reaches to the end of the captured bytes.
  */
 export function ipLength(packet: Uint8Array, ip: number, ipVersion: 4 | 6): number {
   const stated = u16(packet, ip + (ipVersion === 4 ? 2 : 4));
@@ -159,8 +160,8 @@ function locateHeader(packet: Uint8Array, tcp: number, end: number, place: Segme
 }
 
 /**
- * The TCP segment of a packet, or null when it has none; throws as `locateTcp` does. Callers may name the byte order of
- * the capture, but a packet is read the same in either.
+ * The TCP segment of a packet, or null when it has none. Throws as `locateTcp` does. `_endian` changes nothing: packets
+ * are the same in captures of either byte order.
  */
 export function parseTcp(packet: Uint8Array, linktype: number, _endian?: Endian): TcpSegment | null {
   const place = emptyPlace();
@@ -209,7 +210,7 @@ function ipv4(bytes: Uint8Array, offset: number): string {
   return `${bytes[offset]}.${bytes[offset + 1]}.${bytes[offset + 2]}.${bytes[offset + 3]}`;
 }
 
-/** The address text with its longest run of zero groups shortened, the first of equally long ones. */
+/** The address as text. Its longest run of zero groups is shortened to "::", the first one of equally long runs. */
 export function formatIpv6(bytes: Uint8Array, offset = 0): string {
   const groups = Array.from({ length: 8 }, (_, i) => u16(bytes, offset + i * 2));
   let longest = 0;
@@ -250,7 +251,7 @@ export function flowKeyString({ ipVersion, src, dst, sport, dport }: Flow): stri
   return ipVersion === 4 ? `v4 ${src}:${sport}>${dst}:${dport}` : `v6 [${src}]:${sport}>[${dst}]:${dport}`;
 }
 
-/** Names a connection, the same from both ends. */
+/** Names a connection. The name is the same for both directions. */
 export function connectionKey({ ipVersion, src, dst, sport, dport }: Flow): string {
   const from = `${src}:${sport}`;
   const to = `${dst}:${dport}`;

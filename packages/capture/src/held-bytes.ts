@@ -1,8 +1,8 @@
-// Bytes that wait for the rest of what they begin: a frame of a flow, or a packet of a capture.
+// Holds the beginning of a frame or of a captured packet until the rest arrives.
 
 /**
- * Room is made at once for so many announced bytes. For more, it grows with the bytes that arrive: the announced length
- * may be false.
+ * Up to this length, a buffer for the whole frame or packet is made at once. A longer one grows as bytes arrive,
+ * because the announced length may be false.
  */
 const TRUSTED_LENGTH = 65_536;
 
@@ -20,7 +20,7 @@ export class HeldBytes {
     return this.#storage.subarray(this.#start, this.#end);
   }
 
-  /** Holds more bytes. `awaited` is how many will be held in the end. */
+  /** Adds bytes. `awaited` is how many will be held in the end. */
   append(bytes: Uint8Array, awaited: number): void {
     const { length } = this;
     const wanted = Math.max(length + bytes.length, Math.min(awaited, TRUSTED_LENGTH));
@@ -35,7 +35,7 @@ export class HeldBytes {
     this.#end += bytes.length;
   }
 
-  /** Lets the first bytes go. */
+  /** Removes the first bytes. */
   drop(count: number): void {
     this.#start += count;
   }

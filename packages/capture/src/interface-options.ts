@@ -1,9 +1,9 @@
-// The option records of a capture interface: reading them, and carrying them into a file of our own.
+// Reads the options that a capture file gives for an interface, and prepares them for a new file.
 import { viewOf } from './bytes.ts';
 import { DEFAULT_TS_RESOLUTION, OPTION_END, OPTION_TS_RESOLUTION } from './constants.ts';
 import type { InterfaceDescription } from './types.ts';
 
-/** The records up to the end mark, or up to one that would run past the end. */
+/** The option records before the end mark. A record that would run past the end of the bytes ends the list too. */
 function* optionRecords(
   options: Uint8Array,
   little: boolean,
@@ -18,7 +18,7 @@ function* optionRecords(
   }
 }
 
-/** Blocks and options fill whole groups of four bytes. */
+/** The length rounded up to a multiple of four, which blocks and options in a file must have. */
 export function paddedLength(length: number): number {
   return Math.ceil(length / 4) * 4;
 }
@@ -33,7 +33,7 @@ export function readTsResolution(options: Uint8Array, little: boolean): number {
   return DEFAULT_TS_RESOLUTION;
 }
 
-/** What a pcapng file would say of an interface that counts nanoseconds. */
+/** The options by which a pcapng file says that an interface counts nanoseconds. */
 export function classicNanosecondOptions(little: boolean): Uint8Array {
   const options = new Uint8Array(12);
   const view = viewOf(options);
@@ -54,7 +54,7 @@ function isTextOption(code: number): boolean {
  */
 export function interfaceOptions({ endian, options }: InterfaceDescription): Uint8Array {
   if (endian === '<') return options;
-  // There is room for the last option's padding and the end mark, which the options may lack.
+  // Eight more bytes are enough for the last option's padding and the end mark, which `options` may lack.
   const written = new Uint8Array(options.length + 8);
   const view = viewOf(written);
   let at = 0;

@@ -1,4 +1,4 @@
-// Decodes LZ4 frames: one standard frame whole, with all its checksums, and never more than a given size.
+// Decodes one LZ4 frame and checks all its checksums. The decoded bytes may not exceed a given size.
 import { MAX_BODY_BYTES } from './constants.ts';
 import { DecodeError } from './types.ts';
 import { xxhash32 } from './xxhash32.ts';
@@ -6,7 +6,7 @@ import { xxhash32 } from './xxhash32.ts';
 const LZ4_FRAME_MAGIC = 0x184d2204;
 const LZ4_SKIPPABLE_MIN = 0x184d2a50;
 const LZ4_SKIPPABLE_MAX = 0x184d2a5f;
-/** The top bit of a block's size: the block is stored as it is. */
+/** The top bit of a block's size, which is set when the block is not compressed. */
 const UNCOMPRESSED_BIT = 0x80000000;
 const MINMATCH = 4;
 const LASTLITERALS = 5;
@@ -21,12 +21,12 @@ function invalidFrame(): DecodeError {
   return new DecodeError('Oversized or invalid LZ4 frame');
 }
 
-/** The texts are those of the format's reference decoder. They are stored with matches that cannot be read. */
+/** The messages are those of the format's reference decoder. They are stored with matches that cannot be read. */
 function lz4fError(failure: string): DecodeError {
   return new DecodeError(`LZ4F_decompress failed with code: ERROR_${failure}`);
 }
 
-/** Most packets unfold to less than so many times their length. */
+/** Most packets grow to less than this many times their length. */
 const USUAL_RATIO = 4;
 
 /** A byte buffer that grows as it fills, up to a hard cap. */
@@ -49,7 +49,7 @@ class CappedOutput {
     this.bytes = grown;
   }
 
-  /** Nearly all runs are of a few bytes, for which a plain loop is as fast as a call. */
+  /** Copies byte by byte: nearly all pieces are a few bytes long, and a plain loop is as fast for them as a call. */
   append(source: Uint8Array, start: number, end: number): void {
     this.#reserve(end - start);
     const { bytes, length } = this;
@@ -58,8 +58,8 @@ class CappedOutput {
   }
 
   /**
-   * Repeats `count` bytes from `offset` bytes back. When `offset` is the smaller, bytes that were just written are
-   * repeated too.
+   * Repeats `count` bytes, beginning `offset` bytes before the end. If `count` is larger than `offset`, bytes that were
+   * just written are repeated too.
    */
   repeat(offset: number, count: number): void {
     this.#reserve(count);
@@ -138,7 +138,7 @@ function readDescriptor(data: Uint8Array): FrameDescriptor {
     independentBlocks: (flags & 0x20) !== 0,
     blockChecksums: (flags & 0x10) !== 0,
     contentChecksum: (flags & 0x04) !== 0,
-    // Sizes beyond 2^53 lose digits here, but no output can equal one.
+    // Sizes beyond 2^53 lose digits here, but no output is that long.
     contentSize: hasContentSize ? u32(data, 6) + u32(data, 10) * 2 ** 32 : null,
     maxBlockSize: 2 ** (8 + 2 * sizeId),
     end: checksumAt + 1,
@@ -184,8 +184,8 @@ function decodeBlockInto(
 }
 
 /**
- * The rest of a long length: the sum of all bytes up to the first that is not 255, that one included, and the position
- * after it.
+ * Reads the rest of a long length: adds up all bytes up to and including the first that is not 255. Gives the sum, and
+ * the position after the last byte read.
  */
 function extension(data: Uint8Array, position: number, end: number): [length: number, past: number] {
   let length = 0;

@@ -3,14 +3,17 @@ import { compileClass, type Pass, type Read } from './class-compiler.ts';
 import { type DecodedObject, DecodeError, type NonFiniteCounter, type ProtocolSchema } from './types.ts';
 import { Reader } from './wire-reader.ts';
 
-/** A class that holds itself would let a hostile body nest until the stack ends. */
+/**
+ * An object may hold objects of its own class. Without this limit, a hostile packet could nest them until the stack
+ * overflows.
+ */
 const MAX_NESTING = 100;
 
 const COMPILED = new WeakMap<ProtocolSchema, Map<string, Read<DecodedObject>>>();
 
 /**
- * Decodes an object of the named class from the start of a body: the object and the number of bytes read.
- * With a counter, non-finite floats become their names and are counted.
+ * Decodes an object of the named class from the start of a packet body. Gives the object and the number of bytes read.
+ * With `sanitise`, floats such as NaN are counted and replaced by their names.
  */
 export function decodeSchemaPacket(
   data: Uint8Array,
@@ -19,7 +22,7 @@ export function decodeSchemaPacket(
   sanitise: NonFiniteCounter | null = null,
 ): [DecodedObject, number] {
   const reader = new Reader(data);
-  // Counted separately first: a packet that fails must add nothing to `sanitise`.
+  // Counted separately first, since a packet that cannot be decoded must add nothing to `sanitise`.
   const found = { nonFiniteFloats: 0 };
   const pass: Pass = { nonFinite: sanitise && found, depth: 0 };
   const decoded = classReader(schema, className)(reader, pass);
@@ -33,7 +36,10 @@ function classReader(schema: ProtocolSchema, name: string): Read<DecodedObject> 
   );
 }
 
-/** Reads an object within another. Its class is compiled at the first such object, since a class may hold itself. */
+/**
+ * Reads an object inside another. The class of the inner object is compiled only when the first one is read, since a
+ * class may hold itself.
+ */
 function nestedReader(schema: ProtocolSchema, name: string): Read {
   let read: Read | null = null;
   return (reader, pass) => {

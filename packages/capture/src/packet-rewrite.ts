@@ -1,4 +1,5 @@
-// Rewrites a captured TCP packet after bytes were cut out of its stream: lengths, numbers and checksums fit again.
+// Rewrites a captured TCP packet after bytes were cut out of its stream: corrects its lengths, sequence numbers and
+// checksums.
 import { concatBytes, viewOf } from './bytes.ts';
 import { LINKTYPE_ETHERNET, LINKTYPE_LOOP, LINKTYPE_NULL, LINKTYPE_RAW } from './constants.ts';
 import { IPPROTO_TCP, ipLength, isVlanTag } from './headers.ts';
@@ -13,7 +14,10 @@ function ipStart(bytes: Uint8Array, linkType: number): number | null {
   return isVlanTag(viewOf(bytes).getUint16(12)) ? 18 : 14;
 }
 
-/** The one's complement sum of big-endian words; an odd last byte is the high one of its word. */
+/**
+ * The sum on which IP and TCP checksums are based, over big-endian words of two bytes. A single last byte counts as the
+ * high byte of its word.
+ */
 function onesSum(bytes: Uint8Array, initial = 0): number {
   let sum = initial;
   for (let i = 0; i < bytes.length; i += 2) sum += (bytes[i]! << 8) | (bytes[i + 1] ?? 0);
@@ -60,7 +64,7 @@ export function rewrite(
   }
   view.setUint16(tcp + 16, 0);
   const addresses = isV6 ? written.subarray(ip + 8, ip + 40) : written.subarray(ip + 12, ip + 20);
-  // The pseudo-header also has the protocol and the length, each as a word of its own.
+  // The TCP checksum also covers the addresses, the protocol number and the TCP length.
   const pseudoHeader = onesSum(addresses, IPPROTO_TCP + tcpLength);
   view.setUint16(tcp + 16, ~onesSum(written.subarray(tcp, tcp + tcpLength), pseudoHeader));
   return written;

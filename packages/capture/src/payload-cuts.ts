@@ -1,11 +1,12 @@
-// Arithmetic of cutting bytes out of TCP streams: which payload stays, and how the sequence numbers close up.
+// Calculates what remains when bytes are cut out of TCP streams: which payload stays, and which sequence numbers it
+// gets.
 import { firstPast } from '@orvane/base';
 import { signedDistance } from './flow-stream.ts';
 import type { PayloadCut } from './types.ts';
 
 /**
- * A stretch of a flow's bytes, `end` not included. Both are distances from a sequence number, the anchor, so that a
- * stretch may lie where sequence numbers wrap.
+ * A stretch of a flow's bytes; the byte at `end` is not part of it. Both are distances from a fixed sequence number,
+ * the anchor, since sequence numbers start again at 0 after 2^32.
  */
 export interface Range {
   start: number;
@@ -18,7 +19,10 @@ export interface FlowRanges {
   ranges: Range[];
 }
 
-/** The runs of each flow by its key, in the order given. A flow's first run begins at its anchor. */
+/**
+ * The runs of each flow by flow key, in the order given. The anchor is the sequence number at which the flow's first
+ * run begins.
+ */
 export function flowRanges(runs: Iterable<PayloadCut>): Map<string, FlowRanges> {
   const flows = new Map<string, FlowRanges>();
   for (const { flowKey, seq, length } of runs) {
@@ -29,14 +33,14 @@ export function flowRanges(runs: Iterable<PayloadCut>): Map<string, FlowRanges> 
   return flows;
 }
 
-/** What is cut out of a flow: ranges in order that neither overlap nor touch. */
+/** What is cut out of a flow: sorted ranges that neither overlap nor touch. */
 export interface FlowCuts {
   anchor: number;
   ranges: CutRange[];
 }
 
 interface CutRange extends Range {
-  /** How many bytes are cut before it. */
+  /** How many cut bytes lie before this range. */
   before: number;
 }
 

@@ -17,7 +17,7 @@ import { classicNanosecondOptions, readTsResolution } from './interface-options.
 import { type CapturedPacket, DecodeError, type InterfaceDescription } from './types.ts';
 
 export interface PcapngFeederOptions {
-  /** Fail on damage that is a warning otherwise. */
+  /** Throw at damage that otherwise only gives a warning. */
   strict?: boolean;
   /**
    * Give each packet a copy of its bytes. Without that, packets are views of the chunks, which the caller must leave
@@ -48,7 +48,7 @@ const PACKET_HEADER = 20;
 const FILE_HEADER = 24;
 const RECORD_HEADER = 16;
 
-/** No capture comes near these; a damaged or hostile one could fill the memory with them. */
+/** No real capture comes near these limits. Without them, a damaged or hostile capture could fill the memory. */
 const MAX_INTERFACES = 65_536;
 const MAX_SKIPPED_TYPES = 65_536;
 
@@ -83,14 +83,14 @@ export class PcapngFeeder {
     this.#copy = copy;
   }
 
-  /** The packets that the chunk completes. When it throws, they are lost. */
+  /** The packets that the chunk completes. If this throws, these packets are lost. */
   feed(chunk: Uint8Array): CapturedPacket[] {
     const { packets, failure } = this.feedUntilFailure(chunk);
     if (failure !== null) throw failure;
     return packets;
   }
 
-  /** The packets that the chunk completes before it ends or fails. */
+  /** The packets that the chunk completes, up to its end or to the first damage. */
   feedUntilFailure(chunk: Uint8Array): FeedResult {
     const packets: CapturedPacket[] = [];
     if (this.#failure === null) {
@@ -105,8 +105,8 @@ export class PcapngFeeder {
   }
 
   /**
-   * Ends the stream, and answers how many bytes of an unfinished unit were dropped. Unless strict, more may be fed
-   * afterwards.
+   * Ends the stream, and gives the number of bytes that were dropped because their unit is unfinished. Unless `strict`
+   * is set, more bytes may be fed afterwards.
    */
   end(): number {
     if (this.#failure !== null) throw this.#failure;
@@ -138,14 +138,17 @@ export class PcapngFeeder {
     return this.#held.length;
   }
 
-  /** First the unit that an earlier chunk began, then those that lie whole in this one, then the beginning of the next. */
+  /**
+   * Reads the unit that an earlier chunk began, then the units that lie whole in this chunk, then the beginning of the
+   * next unit.
+   */
   #take(chunk: Uint8Array, packets: CapturedPacket[]): void {
     let at = this.#held.length > 0 ? this.#readAcross(chunk, 0, packets) : 0;
     at += this.#readInPlace(chunk.subarray(at), packets);
     this.#readAcross(chunk, at, packets);
   }
 
-  /** Reads the units that lie whole in the data, and answers where the first unfinished one begins. */
+  /** Reads the units that lie whole in the data, and gives the place where the first unfinished one begins. */
   #readInPlace(data: Uint8Array, packets: CapturedPacket[]): number {
     const view = viewOf(data);
     let at = 0;
@@ -157,7 +160,9 @@ export class PcapngFeeder {
     }
   }
 
-  /** Collects a unit that is spread over several chunks, and answers where in this chunk it stopped. */
+  /**
+   * Collects a unit that is spread over several chunks, and gives the place in this chunk from which reading goes on.
+   */
   #readAcross(chunk: Uint8Array, at: number, packets: CapturedPacket[]): number {
     const held = this.#held;
     for (;;) {
@@ -175,7 +180,7 @@ export class PcapngFeeder {
     }
   }
 
-  /** The length of the unit that begins at `at`, or of its header while that has not arrived. */
+  /** The length of the unit that begins at `at`. While its header is incomplete, the length of the header. */
   #unitLength(view: DataView, at: number): number {
     const present = view.byteLength - at;
     if (this.#format === 'undecided') {

@@ -1,4 +1,4 @@
-// Writes captured packets as a small pcapng file: one little-endian section, the packet bytes unchanged.
+// Writes captured packets as a pcapng file with one little-endian section. The packets' bytes stay unchanged.
 import { concatBytes, viewOf } from './bytes.ts';
 import {
   BYTE_ORDER_MAGIC,
@@ -75,7 +75,9 @@ function packetBlockLength(bytes: Uint8Array): number {
   return PACKET_BLOCK_FRAME + paddedLength(bytes.length);
 }
 
-/** Written in place, since a slice has thousands of them; answers where the block ends. */
+/**
+ * Writes the packet straight into `file`, since a slice has thousands of packets. Gives the place where its block ends.
+ */
 function writePacketBlock(
   file: Uint8Array,
   view: DataView,

@@ -1,5 +1,5 @@
-// Python's text forms and small arithmetic on decoded values. The format of stored records is defined in them, and
-// hashes of these texts tell matches apart: every character counts, also where it looks odd.
+// Writes, compares and rounds decoded values exactly as Python does. Stored records contain these texts, and hashes of
+// them tell matches apart, so every character counts, even where a text looks odd.
 
 /** An error of the kind and with the text that Python gives; issue texts copy both. */
 export class PythonError extends Error {
@@ -21,12 +21,12 @@ export function pyTypeName(value: unknown): string {
   return Array.isArray(value) ? 'list' : 'dict';
 }
 
-/** True for an integer; a boolean is none here. */
+/** True for an integer. Here, a boolean does not count as one. */
 export function pyIsInt(value: unknown): value is number | bigint {
   return typeof value === 'bigint' || Number.isInteger(value);
 }
 
-/** True for an integer or a boolean, which Python holds to be a kind of integer. */
+/** True for an integer or a boolean, which Python counts as an integer. */
 export function pyIsInstanceInt(value: unknown): value is boolean | number | bigint {
   return typeof value === 'boolean' || pyIsInt(value);
 }
@@ -39,14 +39,20 @@ export function pyTruthy(value: unknown): boolean {
   return Object.keys(value).length > 0;
 }
 
-/** The value as a list to walk: a false value is an empty list, anything but a list is refused. */
+/**
+ * The value if it is a list. A value that Python takes for false, such as null or 0, gives an empty list; any other
+ * value throws.
+ */
 export function pyOrEmptyList<T>(value: unknown): T[] {
   if (!pyTruthy(value)) return [];
   if (Array.isArray(value)) return value;
   throw new PythonError('TypeError', `'${pyTypeName(value)}' object is not iterable`);
 }
 
-/** Python's `==`: numbers by their exact value whatever their representation, lists and records by content. */
+/**
+ * Python's `==`. Numbers are equal when their exact values are, also a bigint and a number. Lists and records are
+ * compared by content.
+ */
 export function pyEq(a: unknown, b: unknown): boolean {
   if (a === null || a === undefined || b === null || b === undefined) return (a ?? null) === (b ?? null);
   if (pyIsNumber(a) && pyIsNumber(b)) {
@@ -88,7 +94,7 @@ export function pyRound2(x: number): number {
   return Number(isTieDown ? x.toFixed(3).slice(0, -1) : x.toFixed(2));
 }
 
-/** `repr` of a value; an integral number below 2^53 stands for an integer. */
+/** Python's `repr` of a value. A whole number below 2^53 is written as an integer, so 5 gives "5", not "5.0". */
 export function pyRepr(value: unknown): string {
   if (value === null || value === undefined) return 'None';
   if (typeof value === 'boolean') return value ? 'True' : 'False';
@@ -117,7 +123,9 @@ export function pyFloatRepr(x: number): string {
   return x.toExponential().replace(/(?<=[+-])\d$/, '0$&');
 }
 
-/** What `repr` cannot leave as it is: backslashes, quotes and all that Python does not hold to be printable. */
+/**
+ * The characters that `repr` may have to escape: backslashes, quotes, and all that Python does not count as printable.
+ */
 const ESCAPED = /[\\'"]|[^ \P{Z}]|\p{C}/gu;
 const SHORT_ESCAPES: Readonly<Record<string, string>> = {
   '\\': '\\\\',

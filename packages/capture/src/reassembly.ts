@@ -18,7 +18,7 @@ import { ticksBetween } from './time.ts';
 import { type CapturedPacket, DecodeError, type ExpiryReason, type Flow, type StreamEvent } from './types.ts';
 
 const DEFAULTS = {
-  /** Deliver nothing before `close`, and fail on everything that streaming mode only warns of. */
+  /** Deliver nothing before `close`, and throw at damage that otherwise only gives a warning. */
   strict: false,
   idleTimeoutSeconds: 600,
   gapTimeoutSeconds: 5,
@@ -27,14 +27,14 @@ const DEFAULTS = {
   /** Bytes that all flows may hold together. */
   maxHeldBytes: 16 * 1024 * 1024,
   maxFlows: 64,
-  /** Entries of each kind that are remembered beside the open flows. */
+  /** How many connections, SYNs and ended connections are each remembered besides the open flows. */
   maxBookkeeping: 4096,
-  /** Delivered bytes of a flow against which repeated ones are compared. */
+  /** How many delivered bytes of a flow are kept, to compare repeated bytes with them. */
   overlapWindowBytes: 1024 * 1024,
   tombstoneSeconds: 60,
   /** Remember every flow's place in the order of opening, and go on with its offsets when it opens again. */
   recordFlowOrder: true,
-  /** Give the game's packets bytes of their own, so that whoever feeds them may write over theirs. */
+  /** Copy the bytes of the game's packets, so that the caller may overwrite its own. */
   ownBytes: false,
   /** Whether a flow has carried a whole game frame. When there are too many flows, such a flow is closed last. */
   carriedFrame: null as ((flowKey: string) => boolean) | null,
@@ -42,7 +42,7 @@ const DEFAULTS = {
 
 export type TcpFeederOptions = Partial<typeof DEFAULTS>;
 
-/** Small segments cost more than their bytes: a flow that holds this many is as full as one at its byte limit. */
+/** How many segments one flow may hold behind a hole. Many small segments take more memory than their bytes alone. */
 const MAX_HELD_SEGMENTS = 4096;
 
 interface TcpStats extends StreamCounters {
@@ -53,7 +53,7 @@ interface TcpStats extends StreamCounters {
   droppedSegments: number;
   evictedFlows: number;
   forgottenEntries: number;
-  /** How often each message refused a packet. */
+  /** How many packets could not be read, by error message. */
   packetWarnings: Map<string, number>;
 }
 
@@ -75,7 +75,7 @@ interface OpenFlow {
 
 interface FlowOrder {
   order: number;
-  /** Where the next life of the flow begins. */
+  /** The stream offset at which the flow goes on when it opens again. */
   resume: number;
 }
 
@@ -100,7 +100,7 @@ export class TcpFeeder {
   /** The segment of the packet being fed. */
   readonly #segment = emptyPlace();
   readonly #names = new FlowNameCache();
-  /** By key, in the order in which they opened. */
+  /** The open flows by flow key, in the order in which they opened. */
   readonly #flows = new Map<string, OpenFlow>();
   readonly #flowOrders = new Map<string, FlowOrder>();
   readonly #book: ConnectionBook;
@@ -120,7 +120,9 @@ export class TcpFeeder {
     });
   }
 
-  /** Takes the next captured packet. Its time comes first: it may end any flow of the same interface. */
+  /**
+   * Takes the next captured packet. Before the packet itself is read, its time may end any flow of the same interface.
+   */
   feed(packet: CapturedPacket): StreamEvent[] {
     this.stats.packets++;
     if (this.#strict !== null) {
@@ -134,8 +136,8 @@ export class TcpFeeder {
   }
 
   /**
-   * Gives up the holes that are too old at this time of an interface. When the clock's resolution changes, another
-   * capture has begun in the same file: the flows of the one before have ended.
+   * Gives up the holes on an interface that are too old at the time `now`. If the clock's resolution has changed,
+   * another capture has begun in the same file, and the flows of the earlier capture end.
    */
   declareOverdueGaps(now: bigint, interfaceId: number, tsResolution: number): StreamEvent[] {
     const events: StreamEvent[] = [];
@@ -152,8 +154,8 @@ export class TcpFeeder {
   }
 
   /**
-   * Ends the flows that were silent for too long at this time of an interface. It also gives up the holes that are too
-   * old: nothing else does while an interface is silent.
+   * Ends the flows on an interface that have been silent for too long at the time `now`. Also gives up holes that are
+   * too old, since nothing else does that while no packets arrive.
    */
   expireIdle(now: bigint, interfaceId: number): StreamEvent[] {
     const events: StreamEvent[] = [];
@@ -246,7 +248,10 @@ export class TcpFeeder {
     else if (flags & TCP_FIN) this.#noteFin(names, (sequence + length) >>> 0, packet, into);
   }
 
-  /** Tells a repeated SYN and the handshake's answer from a new connection on the same addresses and ports. */
+  /**
+   * Notes the SYN. If it is neither a repeated one nor the first answer in a handshake, a new connection begins, and an
+   * open one with the same addresses and ports ends.
+   */
   #noteSyn(names: FlowNames, packet: CapturedPacket, into: StreamEvent[]): void {
     const { seq, ack, flags, payloadStart, payloadEnd } = this.#segment;
     const { syns, connections } = this.#book;
@@ -280,14 +285,17 @@ export class TcpFeeder {
     const stream = new FlowStream(names, first, order?.resume ?? 0, overlapWindowBytes, this.stats);
     const connection = this.#book.join(names.connectionKey, names.key, packet);
     const fin = connection.fins.get(names.key);
-    // A payload after the FIN belongs to a new connection, for which the old FIN does not count.
+    // Payload after the FIN belongs to a new connection, for which the old FIN does not count.
     if (fin !== undefined && signedDistance(sequence, fin) >= 0) connection.fins.delete(names.key);
     const flow = { names, stream, connection, last: packet };
     this.#flows.set(names.key, flow);
     return flow;
   }
 
-  /** Where a flow begins: right after its SYN if that was captured, so that lost first bytes are noticed. */
+  /**
+   * The sequence number at which a flow begins. If its SYN was captured, that is right after the SYN, so that missing
+   * first bytes are noticed.
+   */
   #firstSequence(flowKey: string, sequence: number, packet: CapturedPacket): number {
     const syn = this.#book.syns.get(flowKey);
     if (
@@ -301,7 +309,10 @@ export class TcpFeeder {
     return (syn.isn + 1) >>> 0;
   }
 
-  /** Closes one flow to open another: first those without a game frame, then the quietest. */
+  /**
+   * Closes one flow to make room for another. Flows that have carried no game frame go first, and among equals the one
+   * that has delivered the fewest bytes.
+   */
   #evict(packet: CapturedPacket, into: StreamEvent[]): void {
     const candidates = Array.from(this.#flows.values(), (flow) => ({
       flow,
@@ -349,8 +360,8 @@ export class TcpFeeder {
   }
 
   /**
-   * Whether both sides have sent a FIN: after one, the other side may still send. Bytes that are missing before a FIN
-   * are waited for as long as those of any hole.
+   * Whether both sides have sent a FIN. After only one FIN, the other side may still send. If bytes before a FIN are
+   * missing, the connection stays open until the gap timeout.
    */
   #isClosed(connection: ConnectionRecord, now: bigint): boolean {
     if (connection.fins.size < 2) return false;
@@ -405,7 +416,10 @@ function answers(ack: number, syn: SynRecord | undefined): boolean {
   return ofData >= 0 && ofData <= syn.dataLength;
 }
 
-/** `carriedFrame` is null for a feeder without a frame cutter: no flow can then be blamed for lacking frames. */
+/**
+ * Why this flow was closed. `carriedFrame` is null when the feeder works without a frame cutter: nobody knows then
+ * which flows have carried frames.
+ */
 function whyEvicted(carriedFrame: boolean | null): string {
   if (carriedFrame === null) return 'it had delivered the fewest bytes';
   return carriedFrame

@@ -1,9 +1,10 @@
-// The generations of the game's protocol and the choice of the one in force at a capture's date.
+// The versions of the game's protocol ("generations"), and the choice of the one that was in force when a capture was
+// made.
 import { PcapngFeeder } from './pcapng-reader.ts';
 import { ticksToMilliseconds } from './time.ts';
 import type { ProtocolSchema, SchemaSet } from './types.ts';
 
-/** The generations that the system ships, each with the first instant (in milliseconds) at which it holds. */
+/** The generations that the application ships, each with the time (in milliseconds) from which it holds. */
 export const SCHEMA_GENERATION_FILES: readonly { file: string; fromMs: number | null }[] = [
   { file: 'schema.json', fromMs: null },
   { file: 'schema-live-2026-10-22.json', fromMs: Date.UTC(2026, 9, 21, 23) },

@@ -1,5 +1,6 @@
-// Strict decoding of TCP: keeps the payloads of a whole capture, and puts each flow in order when it ends. A packet that
-// cannot be read, a hole, a conflict or a second connection on the same addresses and ports fails for good.
+// Strict decoding of TCP: keeps the payloads of the whole capture, and puts each flow in order at the end. It throws at
+// an unreadable packet, a hole, a conflict, or a second connection on the same addresses and ports. Every later call
+// then throws the same error.
 import { FlowNameCache, type FlowNames } from './flow-names.ts';
 import { FlowStream, type StreamCounters, signedDistance } from './flow-stream.ts';
 import { emptyPlace, isServerPort, locateTcp, payloadAt, TCP_SYN } from './headers.ts';
@@ -27,7 +28,7 @@ interface KeptFlow {
 }
 
 export class StrictStreams {
-  /** By key, in the order of their first payloads. */
+  /** The flows by flow key, in the order of their first payloads. */
   readonly #flows = new Map<string, KeptFlow>();
   /** The first sequence number of each flow whose SYN was seen. */
   readonly #isns = new Map<string, number>();

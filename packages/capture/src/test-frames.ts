@@ -2,13 +2,13 @@
 import { xorTransform } from './transport.ts';
 
 export interface FrameRecipe {
-  /** Its zigzag form, as the wire has it. */
+  /** In the zigzag form that is sent: 2 stands for 1. */
   sequence?: number;
   packetId?: number;
   flag?: number;
   /** The packet's bytes; they are masked unless the flag says otherwise. */
   packet?: Uint8Array;
-  /** The header after the length, where it is to be wrong. */
+  /** The header bytes after the length, for tests of a wrong header. */
   header?: number[];
   length?: number;
   footer?: string;

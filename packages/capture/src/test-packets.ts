@@ -108,7 +108,10 @@ export function captured(
   };
 }
 
-/** Gives a capture to a command line tool as the file IN; answers the file OUT when the tool names one, else its output. */
+/**
+ * Runs a command line tool on a capture. In `args`, IN stands for the capture's file and OUT for a file that the tool
+ * writes. Gives the content of OUT, or what the tool prints when `args` has no OUT.
+ */
 export function runTool(tool: string, args: readonly string[], capture: Uint8Array): Buffer {
   needs(tool);
   const folder = mkdtempSync(join(tmpdir(), 'capture-'));

@@ -1,5 +1,5 @@
-// The type texts of the protocol schema ("List<T>", "Dictionary<K, V>", enum names) taken apart. White space around one
-// means nothing, and each function takes a text as it stands in the schema.
+// Takes apart the type texts of the protocol schema, such as "List<T>", "Dictionary<K, V>" or the name of an enum.
+// White space around a text does not matter, except in `enumValues`.
 import type { ProtocolSchema } from './types.ts';
 
 const GENERIC = /^(List|HashSet)<(.*)>$/;
@@ -28,14 +28,15 @@ export function splitDictionary(typeName: string): [string, string] | null {
   return null;
 }
 
-/** The element type of a collection or array; any other type is its own. */
+/** The element type of a collection or an array. For any other type, the type itself. */
 export function elementType(typeName: string): string {
   const name = typeName.trim();
   return splitGeneric(name)?.[1] ?? (name.endsWith('[]') ? name.slice(0, -2) : name);
 }
 
 /**
- * The names of an enum's members by their number. The enum is looked for by its full name, then by the last part of it.
+ * The names of an enum's members by their number. An enum is looked up by its full name, then by the last part of that
+ * name.
  */
 export function enumValues(schema: ProtocolSchema, typeName: string): Readonly<Record<string, string>> {
   for (const name of [typeName, typeName.slice(typeName.lastIndexOf('.') + 1)])

@@ -1,6 +1,6 @@
 // The records that capture decoding hands from stage to stage and to the rest of the system.
 
-/** The one error of every capture and packet decoder: a message and nothing else. */
+/** The error that every capture and packet decoder throws for data that it cannot read. */
 export class DecodeError extends Error {
   override name = 'DecodeError';
 }
@@ -20,12 +20,14 @@ export interface InterfaceDescription {
 
 export type Endian = '<' | '>';
 
-/** One captured packet with its capture time. What its interface says is repeated here, where every stage asks for it. */
+/**
+ * One captured packet with its capture time. Some fields repeat what `interface` says, since every stage asks for them.
+ */
 export interface CapturedPacket {
   index: number;
   sectionIndex: number;
   interfaceId: number;
-  /** Shared by all packets of the interface: the writer compares it by identity. */
+  /** The same object for all packets of the interface: by that, the writer of capture files tells interfaces apart. */
   interface: InterfaceDescription;
   timestampTicks: bigint;
   tsResolution: number;
@@ -96,7 +98,9 @@ export interface StreamExpired extends Sighting {
 
 export type StreamEvent = StreamData | StreamWarning | StreamExpired;
 
-/** What a packet reader needs of a frame: a live frame and a kept one both have it. */
+/**
+ * The part of a frame that packet readers need. Frames of a running capture have it, and so do frames that were kept.
+ */
 export interface EncodedPacket {
   packetId: number;
   compressed: boolean;
@@ -114,8 +118,8 @@ export interface FrameEvent extends Sighting, EncodedPacket {
   transportBody: Uint8Array | null;
   transportError: string | null;
   /**
-   * These fields, `arrival` and `interface` repeat others of the frame. Readers of a match ask for them by these names,
-   * which are also stored with the end of a battle that belongs to no match.
+   * The fields from `src` to `interface` repeat other fields of the frame. Readers of a match use these names, which
+   * are also stored with the end of a battle that belongs to no match.
    */
   src: string;
   dst: string;
@@ -139,7 +143,10 @@ export type FrameWarningCode =
   | 'gap'
   | 'truncated';
 
-/** Something the frame cutter skipped or could not read; told from a stream warning by `resync`. */
+/**
+ * Something that the frame cutter skipped or could not read. Stream warnings have no `resync`, so this field tells the
+ * two kinds apart.
+ */
 export interface FrameWarning extends Sighting {
   kind: 'warning';
   code: FrameWarningCode;
@@ -168,7 +175,10 @@ export interface EvidenceSlice {
   bytes: Uint8Array;
   packets: number;
   interfaces: InterfaceDescription[];
-  /** The interface ids that stood for more than one interface, as after a capture that was started again. */
+  /**
+   * The interface ids that stood for more than one interface. This happens when a capture was stopped and started
+   * again.
+   */
   splitInterfaceIds: number[];
   /** Packets that could not be read or rewritten, and so may still hold what was to be cut out. */
   uncuttable: number;
@@ -176,7 +186,10 @@ export interface EvidenceSlice {
 
 export type FieldKind = 'enum' | 'value';
 
-/** One generation of the game's protocol. Class and field names are opaque: readers go by position. */
+/**
+ * One generation of the game's protocol. Names of classes and fields have no meaning, so packets are read by the
+ * position of their fields.
+ */
 export interface ProtocolSchema {
   schema_version?: string;
   classes: Record<string, { fields: Record<string, string>; order: [string, FieldKind][] }>;
@@ -184,7 +197,7 @@ export interface ProtocolSchema {
   packet_ids: Record<string, { class: string; name: string }>;
 }
 
-/** The protocol generations with the capture times from which they hold. */
+/** The protocol generations, each with the capture time from which it holds. */
 export interface SchemaSet {
   generations: { schema: ProtocolSchema; fromMs: number | null }[];
   latest: ProtocolSchema;

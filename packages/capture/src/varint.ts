@@ -1,13 +1,20 @@
-// Base-128 numbers, least significant group first, as frame headers and packet bodies write them.
+// Reads varints: numbers in groups of seven bits, the lowest group first. Frame headers and packet bodies consist of
+// them.
 import { DecodeError } from './types.ts';
 
-/** What `varintEnd` answers in place of a position: nothing is thrown where damage is common. */
+/**
+ * The faults that `varintEnd` gives in place of a position. It throws nothing, because damaged bytes are common where
+ * it is used.
+ */
 const FAULTS = { [-1]: 'Truncated', [-2]: 'Malformed', [-3]: 'Overflowing' } as const;
 
 /** Seven groups fill 49 bits, which a plain number holds exactly. */
 const EXACT_GROUPS = 7;
 
-/** The position after the varint of at most `maxBits` bits at `position`, or a negative fault. */
+/**
+ * The position after the varint that begins at `position` and has at most `maxBits` bits, or a negative number from
+ * `FAULTS`.
+ */
 export function varintEnd(
   bytes: Uint8Array,
   position: number,
@@ -47,14 +54,14 @@ export function varintBigInt(bytes: Uint8Array, start: number, end: number): big
 export function varintSigned(bytes: Uint8Array, start: number, end: number): bigint {
   if (end - start > EXACT_GROUPS) return zigzag(varintBigInt(bytes, start, end));
   const value = varintNumber(bytes, start, end);
-  // Most are short, and a 32-bit number turns into a bigint without a call.
+  // Most values are short, and a 32-bit number becomes a bigint faster.
   if (value < 2 ** 32) return BigInt(zigzag32(value));
   return BigInt(value % 2 === 0 ? value / 2 : -(value + 1) / 2);
 }
 
 /**
- * The value of the varint at `position`, and the position after it. This is for other packages: here millions of varints
- * are read, and the functions above are faster.
+ * The value of the varint at `position`, and the position after it. Only for other packages: this one reads millions of
+ * varints and uses the functions above, which are faster.
  */
 export function readVaruint(bytes: Uint8Array, position: number, maxBits: number): [bigint, number] {
   const end = varintEnd(bytes, position, maxBits);
@@ -67,7 +74,7 @@ export function zigzag(value: bigint): bigint {
   return (value >> 1n) ^ -(value & 1n);
 }
 
-/** The same for 32 bits. */
+/** Does the same as `zigzag` with 32 bits. */
 export function zigzag32(value: number): number {
   return (value >>> 1) ^ -(value & 1);
 }

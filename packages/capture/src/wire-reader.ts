@@ -1,9 +1,9 @@
-// Reads the game's wire primitives off a packet body: a position and a view.
+// Reads a packet body value by value: numbers, texts and the game's other basic types.
 import { viewOf } from './bytes.ts';
 import { DecodeError } from './types.ts';
 import { varintBigInt, varintEnd, varintFault, varintNumber, varintSigned, zigzag32 } from './varint.ts';
 
-/** Replaces invalid sequences and keeps a byte-order mark as the character that it is. */
+/** Replaces invalid bytes by the character U+FFFD, and keeps a byte-order mark at the start of a text. */
 const UTF_8 = new TextDecoder('utf-8', { ignoreBOM: true });
 
 export class Reader {
@@ -37,7 +37,7 @@ export class Reader {
     return this.byte() !== 0;
   }
 
-  /** A number without a sign, of any length. Packets hold none beyond 32 bits so far. */
+  /** An unsigned number of at most `maxBits` bits. No packet known so far holds one of more than 32 bits. */
   varuint(maxBits = 64): bigint {
     const start = this.position;
     return varintBigInt(this.bytes, start, this.#passVarint(maxBits));
@@ -45,7 +45,7 @@ export class Reader {
 
   varuint32(): number {
     const first = this.bytes[this.position]!;
-    // Past the end `first` is undefined, and the comparison false.
+    // Past the end, `first` is undefined and this comparison is false.
     if (first < 0x80) {
       this.position++;
       return first;
@@ -53,7 +53,10 @@ export class Reader {
     return this.#longVaruint32();
   }
 
-  /** Up to four groups are read in one pass, which saves an eighth of the time to decode a match. More are rare. */
+  /**
+   * Reads a number of up to four bytes in one pass, which saves an eighth of the time to decode a match. Longer numbers
+   * are rare.
+   */
   #longVaruint32(): number {
     const { bytes } = this;
     const start = this.position;
@@ -70,12 +73,12 @@ export class Reader {
   }
 
   /**
-   * Moves past a varint. The texts of its errors are stored with matches that cannot be read, so they must not change.
+   * Moves past a varint. The texts of the errors are stored with matches that cannot be read, so they must not change.
    */
   #passVarint(maxBits: number): number {
     const end = varintEnd(this.bytes, this.position, maxBits);
     const fault = end < 0 ? varintFault(end) : null;
-    // This throws the same error as every other read past the end.
+    // `need` throws the same error as every other read past the end.
     if (fault === 'Truncated') {
       this.position = this.bytes.length;
       this.need(1);
@@ -94,7 +97,10 @@ export class Reader {
     return varintSigned(this.bytes, start, this.#passVarint(64));
   }
 
-  /** How many elements to make room for. Each takes at least one byte, so a larger count is false. */
+  /**
+   * How many list elements to make room for. Each element takes at least one byte, so a `count` above the number of
+   * remaining bytes is false.
+   */
   room(count: number): number {
     return Math.min(count, this.bytes.length - this.position);
   }
