@@ -177,8 +177,8 @@ export class JsonText {
 }
 
 function numberText(value: number): string {
-  // Match documents hold texts in place of such floats, so only a fault of the program leads here. The class `ValueError`
-  // would hide it: the match would be stored without its record.
+  // Match documents hold texts in place of such floats, so only a fault of the program leads here. Nobody catches
+  // this error: the class `ValueError`, which the store takes for a match that has no record, is another one.
   if (!Number.isFinite(value))
     throw new PythonError(
       'ValueError',

@@ -1,12 +1,12 @@
-// Bounds what one server can have stored of a live capture. Anybody can run one on the game's ports, and thousands of
-// matches, ends or ratings fit into one packet, while each takes a while to be written.
+// Bounds what one server can have stored of a live capture. Anybody can run a server on the game's ports, and
+// thousands of matches, ends or ratings fit into one packet, while each takes a while to be written.
 import { type FrameEvent, ticksBetween } from '@orvane/capture';
 
 /** Many times what the game's servers send to the clients of one computer. */
 export const MAX_STORED = 32;
 export const STORED_SECONDS = 60;
 
-/** More kinds of packets and servers than anybody meets in that time. */
+/** More kinds of packets and servers than anybody meets in `STORED_SECONDS`. */
 const MAX_KINDS = 256;
 
 export class ServerFloods {

@@ -227,7 +227,7 @@ export interface DecodedMatch {
   opponent: SideRecord | RawRecord | null;
   sides: Record<TeamName, SideRecord | RawRecord>;
   battle_events: BattleEventRecord[];
-  /** A map, since an unnamed event type is keyed by its number and the order counts. */
+  /** A map keeps the order, which counts: an object would put event types without a name, keyed by number, first. */
   battle_event_counts: Map<string, number>;
   ranked_rating: {
     before: null;
@@ -310,7 +310,7 @@ export interface UnnamedEnumValue {
 }
 
 export interface StartDigest {
-  /** For whoever has only the digest. */
+  /** The session reads the id from the packet itself; this is for whoever has only the digest. */
   matchId: string | null;
   sides: SideDigest[];
   battleType: number | null;

@@ -1,5 +1,5 @@
-// Names units and gear in a match record from the two lookup files that ship with the protocol. Where these or the record
-// have another shape, it fails in Python's words: a record keeps them, and its hash goes over them.
+// Names units and gear in a match record from the two lookup files that ship with the protocol. Where a file or the record
+// has another shape, naming fails in Python's words: the record keeps these as its lookup warning, and is hashed with it.
 import { dictGet, isDict, PythonError, pyStr, pyTruthy, pyTypeName } from '@orvane/capture';
 import type { DecodedMatch, GearRecord, MatchLookups } from '../types.ts';
 
@@ -78,7 +78,7 @@ export function enrichGear(piece: NamedGear, equipment: unknown): void {
   const gradeEntry = typeof grade === 'string' ? pyGet(table('grades'), grade) : null;
 
   piece.name = local(pyGet(modelEntry, 'name'));
-  // Gear that the table lacks has an empty model, and so neither of these.
+  // Gear that the table lacks has an empty model, and so neither slot nor family.
   piece.slot = pyTitle(model.slice(model.lastIndexOf('_') + 1)) || null;
   piece.family = pyTitle(model.split('_TIER_')[0]!.replaceAll('_', ' ')) || null;
   piece.grade = local(gradeEntry);

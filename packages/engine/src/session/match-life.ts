@@ -28,7 +28,7 @@ import { emitOpened, emitUpdated } from './snapshot.ts';
 import type { SessionState, TrackedConnection, TrackedMatch } from './state.ts';
 import { isFlood, warn } from './warnings.ts';
 
-// ---- It opens when the server lets the player queue, or, in a capture that begins later, with the battle's start. ----
+// ---- A match opens when the server lets the player queue, or, in a capture that begins later, with the battle's start. ----
 
 /**
  * More matches than the clients of one computer play at once. Each packet is checked against every match, so beyond
@@ -120,7 +120,7 @@ function newMatch(
   return match;
 }
 
-// ---- Its connection's frames move it on. ----
+// ---- The frames of its connection move a match on. ----
 
 const COURSE: readonly MatchState[] = ['queueing', 'matched', 'drafting', 'in-battle', 'ended', 'closed'];
 
@@ -196,7 +196,7 @@ function onSecondStart(session: SessionState, match: TrackedMatch, att: Attribut
   next.verifyWithEarlier = match.frames.some((own) => isClientVerify(own.frame));
 }
 
-// ---- It closes when the server says so, when its connection or its time is over, or with the session. ----
+// ---- A match closes when the server says so, when its connection or its time is over, or with the session. ----
 
 /** A match's connection is over when the server's side of it ends. The end of the capture does not end it. */
 export function onFlowEnd(session: SessionState, match: TrackedMatch, event: StreamExpired): void {

@@ -105,7 +105,7 @@ export interface TrackedMatch {
   frames: Attributed[];
   /** The lobby's frames while the match owns the lobby. */
   lobby: Attributed[];
-  /** The memory that its frames take, without those that it began with: the look-back keeps these few. */
+  /** The memory that the match's frames take, but for those it began with: there are never many of these. */
   bytes: number;
   /** Whether frames were passed over because there were too many. */
   isFull: boolean;
