@@ -1,4 +1,4 @@
-// The reading of builds by itself, for threads that do nothing else and should start soon.
+// Exports nothing but the reading of builds, so that a thread that does nothing else starts quickly.
 export { openExisting, type SqliteDriver } from './src/driver.ts';
 export { newestBuilds, unknownPotentials } from './src/read/newest-builds.ts';
 export { countStandings } from './src/read/qualifying-matches.ts';

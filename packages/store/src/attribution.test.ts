@@ -3,7 +3,7 @@ import { rememberVerifiedSelfUid } from './attribution.ts';
 import type { StoreContext } from './context.ts';
 import { MATCH_PLAN, memoryStore, sessionMatch } from './test-matches.ts';
 
-test('a uid is known by its verify requests alone', () => {
+test('only verify requests prove a uid of the collecting player', () => {
   const store = memoryStore();
   store.ingest(sessionMatch({ selfAttribution: 'known-uid' }));
   store.setSetting('verified_self_uids', '["12","012","0","x",7]');
@@ -16,7 +16,7 @@ test('a uid is known by its verify requests alone', () => {
   expect(store.knownSelfUids()).toEqual(['9', '12', MATCH_PLAN.players.Ateam.uid.toString()]);
 });
 
-test('matches older than their attribution were all placed by a verify request', () => {
+test('in matches stored before `self_attribution`, the player was found by a verify request', () => {
   const store = memoryStore();
   store.ingest(sessionMatch({ selfAttribution: 'known-uid' }));
   store.driver.exec('UPDATE matches SET self_attribution = NULL');

@@ -1,5 +1,5 @@
-// Reads values of documents that come out of packets, which anybody may send: a value of the wrong kind is null, and a
-// structure of the wrong kind fails the document.
+// Reads values of match documents. They come from packets, which anybody may forge: a value of the wrong type becomes
+// null, and an object or list of the wrong type fails the whole document.
 import { type Integer, ValueError } from '@orvane/engine';
 
 export const INT32_MIN = -(2 ** 31);
@@ -7,7 +7,7 @@ const INT32_MAX = 2 ** 31 - 1;
 
 export type JsonObject = Record<string, unknown>;
 
-/** The members of an object, or of a map as the packet counts are. */
+/** The members of an object or a map, for example of the packet counts. Null has none; anything else fails. */
 export function obj(value: unknown): JsonObject {
   if (value == null) return {};
   if (value instanceof Map) return Object.fromEntries(value);
@@ -32,13 +32,13 @@ export function items(value: unknown, limit = 100): unknown[] {
   return value;
 }
 
-/** An integer in the range that a record has for it, 32 bits unless told otherwise. */
+/** The value as a number if it is an integer within the range, else null. The range is 0 to 2^31 - 1 unless given. */
 export function integer(value: unknown, lowest = 0, highest = INT32_MAX): number | null {
   const whole = typeof value === 'bigint' || Number.isInteger(value);
   return whole && (value as Integer) >= lowest && (value as Integer) <= highest ? Number(value) : null;
 }
 
-/** A number as large as a record may hold it. */
+/** The value as a number; null if it is no number, or larger than a record may hold. */
 export function number(value: unknown): number | null {
   if (typeof value !== 'bigint' && !Number.isFinite(value)) return null;
   const read = Number(value);
@@ -49,7 +49,10 @@ export function boolean(value: unknown): boolean | null {
   return typeof value === 'boolean' ? value : null;
 }
 
-/** Any integer that a number holds exactly, as the columns of the tables take it. */
+/**
+ * The value as a number if it is an integer; null for anything else, and for a bigint that a number cannot hold
+ * exactly.
+ */
 export function integerOf(value: unknown): number | null {
   if (Number.isInteger(value)) return value as number;
   const exact = typeof value === 'bigint' && Number.isSafeInteger(Number(value));

@@ -39,7 +39,7 @@ test('every value comes back as it was given, with all digits of an integer', ()
   expect(edges).toEqual({ safe: 2 ** 53 - 1, beyond: 2n ** 53n, lowest: -(2n ** 63n) });
 });
 
-test('a long answer can come as lists of its columns', () => {
+test('a query can return its rows as arrays', () => {
   driver.exec("INSERT INTO notes VALUES (1, 'one', 0.5, NULL), (2, NULL, 2, x'07')");
   const below = (id: number) => driver.lists('SELECT id, text, real, bytes FROM notes WHERE id < ?', id);
   const first = [1, 'one', 0.5, null];
@@ -48,7 +48,7 @@ test('a long answer can come as lists of its columns', () => {
   expect(() => driver.lists('SELECT ?', 2n ** 53n)).toThrow(RangeError);
 });
 
-test('a transaction is whole or nothing, and one inside another joins it', () => {
+test('a transaction is written whole or not at all, and an inner one is part of the outer one', () => {
   const insert = driver.prepare('INSERT INTO notes (id) VALUES (?)');
   expect(() =>
     driver.transaction(() => {
@@ -71,7 +71,7 @@ test('a transaction is whole or nothing, and one inside another joins it', () =>
   expect(count()).toBe(1);
 });
 
-test('a locked or full database says so by its code and keeps what it holds', () => {
+test('a write into a locked or full database fails with its code and loses no stored data', () => {
   const insert = driver.prepare('INSERT INTO notes (text) VALUES (?)');
   insert.run('kept');
   const other = openDriver(join(folder, 'test.sqlite'));
@@ -110,7 +110,7 @@ test('only the first of many writes waits for a lock that stays', () => {
   expect(count()).toBe(2);
 });
 
-test('a write fails when its file is lost, and never because a network drive tells little of it', () => {
+test('a write fails when the database file is gone, but not when a network drive numbers it anew', () => {
   const look = vi.mocked(statSync);
   onTestFinished(() => void look.mockReset());
   const finds = (ino: number, birthtimeMs: number) => look.mockReturnValue({ ino, birthtimeMs } as Stats);

@@ -1,4 +1,5 @@
-// One synchronous SQLite connection: exact 64-bit integers, kept statements, nested immediate transactions.
+// One synchronous SQLite connection. It reads 64-bit integers exactly, compiles each statement only once, and allows a
+// transaction within another one.
 import { type Stats, statSync } from 'node:fs';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import { pathToFileURL } from 'node:url';
@@ -34,7 +35,7 @@ export function openExisting(path: string): SqliteDriver {
   return new SqliteDriver(path, url);
 }
 
-/** What tells a file from others; undefined when there is none. */
+/** What a file is recognised by; undefined when there is no file. */
 type FileMark = Pick<Stats, 'ino' | 'birthtimeMs'> | undefined;
 
 function markOf(path: string): FileMark {
@@ -46,18 +47,18 @@ export class SqliteDriver {
   readonly #path: string;
   readonly #mark: FileMark;
   readonly #statements = new Map<string, SqliteStatement<unknown>>();
-  /** The statements of `lists`. */
+  /** The compiled statements of `lists`. */
   readonly #lists = new Map<string, StatementSync>();
   #isInTransaction = false;
-  /** A write has waited in vain for another program's lock, and none has succeeded since. */
+  /** True after a write has waited in vain for another program's lock, until a write succeeds. */
   #isLocked = false;
-  /** `withoutWaiting` runs. */
+  /** True while `withoutWaiting` runs. */
   #isInHurry = false;
   #log: WriteAheadLog | null = null;
 
   constructor(path: string, location: string | URL = path) {
     this.#database = new DatabaseSync(location, { timeout: BUSY_TIMEOUT_MS, readBigInts: true });
-    // What a question sorts or gathers on its way never reaches the disk.
+    // Queries that need room for sorting take it from memory, so that no data gets into temporary files.
     this.#database.exec('PRAGMA foreign_keys = ON; PRAGMA temp_store = MEMORY');
     this.#path = path;
     this.#mark = markOf(path);
@@ -67,7 +68,7 @@ export class SqliteDriver {
     this.#database.exec(sql);
   }
 
-  /** Compiles a statement once; the same text gives the same statement from then on. `Row` names its columns. */
+  /** Compiles a statement, or returns the one compiled before from the same text. `Row` is the type of its rows. */
   prepare<Row = SqlRow>(sql: string): SqliteStatement<Row> {
     let statement = this.#statements.get(sql);
     if (!statement) {
@@ -81,8 +82,8 @@ export class SqliteDriver {
   }
 
   /**
-   * The rows of a query as lists of their columns: a long answer comes twice as fast as in records. An integer beyond
-   * 2^53 - 1 is refused; ask for its text.
+   * The rows of a query as arrays, which are read twice as fast as objects. Fails for an integer beyond 2^53 - 1: the
+   * query has to turn such a column into text.
    */
   lists<Row extends readonly SqlValue[]>(sql: string, ...params: SqlValue[]): Row[] {
     let statement = this.#lists.get(sql);
@@ -96,8 +97,8 @@ export class SqliteDriver {
   }
 
   /**
-   * Runs `work` in an immediate transaction. Inside another one it joins that one, without a savepoint:
-   * a failure that the outer work survives leaves the inner writes in place.
+   * Runs `work` in a transaction that may write. Within another transaction, `work` becomes part of it: if `work` fails
+   * and the outer work goes on, what `work` has written stays.
    */
   transaction<Result>(work: () => Result): Result {
     this.#beforeWrite();
@@ -111,7 +112,7 @@ export class SqliteDriver {
 
   #within<Result>(begin: 'BEGIN' | 'BEGIN IMMEDIATE', work: () => Result): Result {
     if (this.#isInTransaction) return work();
-    // Only a write asks for the lock at once.
+    // Only a transaction that may write takes the lock at once, and may have to wait for it.
     if (begin === 'BEGIN') this.#database.exec(begin);
     else this.#write(() => this.#database.exec(begin));
     this.#isInTransaction = true;
@@ -123,7 +124,7 @@ export class SqliteDriver {
       try {
         this.#database.exec('ROLLBACK');
       } catch {
-        // SQLite has rolled back by itself, as it does when the disk is full. The first failure is the one to tell.
+        // SQLite has rolled back already, as it does when the disk is full. The first error is the one to report.
       }
       throw error;
     } finally {
@@ -131,7 +132,7 @@ export class SqliteDriver {
     }
   }
 
-  /** Runs `work`. Where another program has locked the database, it fails at once and does not wait a second. */
+  /** Runs `work`. If another program has locked the database, it fails at once instead of waiting for a second. */
   withoutWaiting<Result>(work: () => Result): Result {
     this.#isInHurry = true;
     this.#setTimeout();
@@ -143,7 +144,10 @@ export class SqliteDriver {
     }
   }
 
-  /** Waits only once for a lock that stays: a second for each of many writes would freeze the window. */
+  /**
+   * Once a write has waited in vain for a lock, the next ones fail at once. Many writes that each wait for a second
+   * would freeze the window.
+   */
   #write<Result>(work: () => Result): Result {
     try {
       const result = work();
@@ -171,9 +175,9 @@ export class SqliteDriver {
     return this.#isInTransaction;
   }
 
-  /** Writes what is stored into a log from now on. Closing folds it into the database. */
+  /** From now on, writes go into a log beside the database. Closing the database moves them into it. */
   useLog(): void {
-    // Not by `transaction`, which looks after the log before it writes.
+    // Not by `transaction`, which itself renews a full log before it writes.
     const log = new WriteAheadLog(this.#database, (work) => this.#within('BEGIN IMMEDIATE', work));
     try {
       log.begin();
@@ -186,7 +190,7 @@ export class SqliteDriver {
     this.#log = log;
   }
 
-  /** Empties the log, so that nothing deleted is left in it. False when another connection still reads it. */
+  /** Empties the log, so that no deleted data is left in it. False when another connection still reads the log. */
   emptyLog(): boolean {
     return this.#log?.renew('TRUNCATE') ?? true;
   }
@@ -203,7 +207,10 @@ export class SqliteDriver {
     }
   }
 
-  /** Most systems let an open file be moved or deleted: SQLite would write on, and nobody would find it again. */
+  /**
+   * Fails when the database file is gone. Most systems let an open file be moved or deleted, and SQLite would go on
+   * writing into a file that nobody finds again.
+   */
   refuseWhenGone(): void {
     if (this.#isGone()) {
       throw new StoreError(
@@ -216,8 +223,8 @@ export class SqliteDriver {
   #isGone(): boolean {
     try {
       const now = markOf(this.#path);
-      // Another file differs in both. One alone proves nothing: some network drives number a file anew, others know no
-      // time of birth.
+      // Another file has another number and another time of creation. One difference alone proves nothing: some network
+      // drives give a file a new number, others know no time of creation.
       return now?.ino !== this.#mark?.ino && now?.birthtimeMs !== this.#mark?.birthtimeMs;
     } catch {
       // The file cannot be looked at, but it may well be there.
@@ -235,13 +242,16 @@ export class SqliteDriver {
 class SqliteStatement<Row = SqlRow> {
   readonly #statement: StatementSync;
   readonly #write: <Result>(work: () => Result) => Result;
-  /** No integer beyond 2^53 - 1 has come yet: numbers are read twice as fast as a bigint for every integer. */
+  /**
+   * True until the statement reads an integer beyond 2^53 - 1. Until then it reads numbers, which is twice as fast as
+   * reading every integer as a bigint.
+   */
   #hasOnlyNumbers: boolean;
 
   constructor(statement: StatementSync, sql: string, write: <Result>(work: () => Result) => Result) {
     this.#statement = statement;
     this.#write = write;
-    // A query can be asked again when a large integer does come.
+    // Only a query may start like this: it can simply run again when such a large integer comes.
     this.#hasOnlyNumbers = sql.startsWith('SELECT');
     statement.setReadBigInts(!this.#hasOnlyNumbers);
   }
@@ -294,7 +304,7 @@ export function outValue(value: SqlValue): SqlValue {
 
 const SAFE = BigInt(Number.MAX_SAFE_INTEGER);
 
-/** Applies `outValue` to every column of a row, in the row itself: lists of rows are long. */
+/** Applies `outValue` to every column of a row. It changes the row itself, because copying long lists would be slow. */
 function outRow(row: SqlRow): SqlRow {
   for (const column in row) row[column] = outValue(row[column]!);
   return row;

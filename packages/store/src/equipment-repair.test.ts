@@ -10,7 +10,7 @@ beforeEach(() => {
 
 const SLOTS = ['WEAPON', 'GLOVES', 'ARMOR', 'SHOES', 'NECKLACE', 'RING'];
 
-/** A table that knows the six pieces of the given units. */
+/** An equipment table that knows the six pieces of gear of the given units. */
 function tableOf(...templates: number[]) {
   const pieces = templates.flatMap((template) =>
     SLOTS.map((slot, index) => [`${template * 10 + index}`, slot] as const),
@@ -28,7 +28,7 @@ function tableOf(...templates: number[]) {
   };
 }
 
-/** Stores a match as it was before the equipment table knew the gear of one of its units. */
+/** Stores a match with gear that the equipment table did not know at that time. */
 function ingestUnknownGear(matchId: string, selfTeam: 'Ateam' | null = 'Ateam') {
   const session = sessionMatch({ matchId, selfTeam });
   const { units } = session.decoded!.sides.Ateam as SideRecord;
@@ -44,7 +44,7 @@ const issues = () =>
     .all()
     .map((row) => row.issues);
 
-test('gear that a newer table knows is named, and the issues follow', () => {
+test('gear that only a newer table knows gets its name, and the issues are worked out again', () => {
   ingestUnknownGear('1');
   ingestUnknownGear('2', null);
   expect(issues()[0]).toBe('["self_equipment_fields_unknown","self_equipment_slots_unknown"]');
@@ -83,7 +83,7 @@ test('gear that a newer table knows is named, and the issues follow', () => {
   expect(store.repairEquipmentLookups(table)).toEqual({ revision: 'b', previous: 'b', ran: false, ...none });
 });
 
-test('a side that is not whole keeps its issues', () => {
+test('a side without four units of six pieces each keeps its issues', () => {
   ingestUnknownGear('1');
   store.driver.exec('DELETE FROM match_equipment WHERE template_id = 11020');
   const before = issues();

@@ -1,4 +1,5 @@
-// Brings stored gear up to a newer equipment table: fills in names, slots and sets, and the issues they decide.
+// Updates stored gear after the equipment table has changed: fills in missing names, slots and sets, and works out
+// again the issues that depend on them.
 import { enrichGear, type NamedGear, type TeamName } from '@orvane/engine';
 import type { StoreContext } from './context.ts';
 import { integerOf, textOf } from './document-values.ts';
@@ -9,10 +10,10 @@ import { gear, unitEquipmentIssues } from './make-record.ts';
 import { getSetting, setSetting } from './settings.ts';
 import { type StoredGear, TEAMS } from './stored-record.ts';
 
-/** The revision of the table last applied. */
+/** Holds the revision of the equipment table that was last applied. */
 const EQUIPMENT_TABLE_SETTING = 'equip_sets_sha256';
 
-/** The issues that depend on the table. Incomplete equipment does not. */
+/** The issues that depend on the equipment table. `equipment_incomplete` does not. */
 const REDERIVED = [
   'equipment_slots_unknown',
   'equipment_fields_unknown',
@@ -36,7 +37,7 @@ export interface EquipmentRepairReport {
   sidesKept: number;
 }
 
-/** What the table says of a piece of gear, as a row holds it. */
+/** The columns of a gear row that the equipment table can fill, and the template id to look them up by. */
 interface NamedGearRow {
   template_id: number | null;
   name: string | null;
@@ -44,7 +45,7 @@ interface NamedGearRow {
   set_id: SqlInteger | null;
 }
 
-/** The columns of its key. */
+/** The key columns of a gear row. */
 interface GearKey {
   match_id: SqlInteger;
   side: TeamName;
@@ -93,13 +94,17 @@ export function repairEquipmentLookups(
   });
 }
 
-/** Fills what the older tables did not know, never what is stored, and gives the matches it touched. */
+/**
+ * Fills gaps in stored gear from the equipment table, and never changes a value that is there. Returns the matches
+ * whose gear it has changed.
+ */
 function fillGear(
   { driver }: StoreContext,
   equipment: unknown,
   report: EquipmentRepairReport,
 ): Set<SqlInteger> {
-  // The table is asked once for each kind of gap: the rows are many, and some gear belongs to no set for good.
+  // Each kind of gap is looked up only once: there are many rows, and gear that belongs to no set keeps its gap for
+  // good.
   const gaps = driver
     .prepare<NamedGearRow>(
       `SELECT DISTINCT template_id, name, slot_name, set_id FROM match_equipment ${WITH_GAPS}`,
@@ -200,7 +205,10 @@ function fieldedGear({ driver }: StoreContext, matchId: SqlInteger): UnitGear[] 
   }));
 }
 
-/** Whether a side has four units with six pieces each: only then do its issues tell of the table alone. */
+/**
+ * Whether a side has four units with six pieces each. If not, its issues may have other reasons than the equipment
+ * table, and stay as they are.
+ */
 function wholeSide(units: readonly UnitGear[]): boolean {
   return (
     units.length === 4 &&

@@ -12,7 +12,7 @@ test('a slice is found by its name, wherever the data directory was when it was 
   }
 });
 
-test('a slice is named by its match or beside it', () => {
+test('a slice is named as that of a match or of a refused copy', () => {
   const store = memoryStore();
   store.driver.exec(
     `INSERT INTO matches (match_id, schema_version, status, evidence_path, imported_at, updated_at)

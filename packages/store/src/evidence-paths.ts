@@ -1,5 +1,5 @@
-// How an evidence slice is named in the database, and found on the disk. All lie in one folder, which moves with the data
-// directory: of a path, whatever system wrote it, only the file's name counts.
+// Turns the path of an evidence slice into the form that is stored, and back. Only the file's name counts: all slices
+// lie in one folder, which may be moved with the data directory, also to another system.
 import { join, win32 } from 'node:path';
 import type { SqliteDriver } from './driver.ts';
 
@@ -16,7 +16,7 @@ export function resolveEvidencePath(dataDir: string, stored: string): string {
   return join(dataDir, EVIDENCE_DIR, win32.basename(stored));
 }
 
-/** Whether the store still names a slice file, as a match's slice or as one kept beside it. */
+/** Whether the store still names a slice file, either as the slice of a match or as that of a refused copy. */
 export function evidenceNamed({ driver }: { driver: SqliteDriver }, path: string): boolean {
   const stored = storedEvidencePath(path);
   const named = driver.prepare(

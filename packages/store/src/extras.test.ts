@@ -44,13 +44,13 @@ test('values out of their range are unknown', () => {
 describe('enum values that the schema did not name', () => {
   const entry = { packetId: 612, field: 'f1.f24', enumType: 'Reason', value: 9, count: 1 };
 
-  test('are kept when they are whole', () => {
+  test('are kept when no part of them is missing', () => {
     const bad = [{ ...entry, count: 0 }, { ...entry, enumType: undefined }, { ...entry, value: 9n }, null, 5];
     expect(unnamedEnumValuesOf([...bad, { ...entry, role: 'other', more: 1 }])).toEqual([entry]);
     expect(unnamedEnumValuesOf('[]')).toEqual([]);
   });
 
-  test('belong to the summary by their role, or else by their place', () => {
+  test('belong to the summary by their role, or else by their packet and field', () => {
     const none = { battleType: null, winner: null, battleEndReason: null };
     expect(unnamedSummaryValues([entry])).toEqual({ ...none, battleEndReason: 9 });
     expect(unnamedSummaryValues([{ ...entry, role: 'winner' }])).toEqual({ ...none, winner: 9 });

@@ -1,5 +1,5 @@
-// Checks the facts that a session match carries besides its record, and plans what is stored of them. They come out of
-// packets, which anybody may send: one that breaks a rule of the tables would keep the whole match out.
+// Checks the facts that a session match has besides its record, and plans what is stored of them. They come from
+// packets, which anybody may forge: a single value that the tables refuse would keep out the whole match.
 import type { Numbered } from '@orvane/capture';
 import type { EndReason, SelfAttribution, TeamName, UnnamedEnumValue } from '@orvane/engine';
 import type { UnnamedSummaryValues } from '@orvane/shared';
@@ -12,7 +12,10 @@ export interface ExtrasPlan {
   giveUpAckSeen: boolean | null;
   surrendered: boolean | null;
   starLinkLevels: { self: number | null; opponent: number | null };
-  /** By player, and again by team. A session may tell only one of both, as where no player was placed. */
+  /**
+   * The Break Skills by player, and below by team. A session may give only one of the two, for example when the
+   * player's side is unknown.
+   */
   breakSkills: { self: BreakSkill | null; opponent: BreakSkill | null };
   breakSkillsByTeam: Record<TeamName, BreakSkill | null>;
   rankHistory: { raw: Numbered; matchId: string | null; capturedAt: string }[];
@@ -37,7 +40,7 @@ const NO_ENUM_VALUES: EnumValues = {
   battleEndReason: null,
 };
 
-/** Where each summary enum sits in its packet, for entries that were written without a role. */
+/** The packet and the field of each summary enum. Entries without a `role` are recognised by them. */
 const SUMMARY_ENUMS = {
   battleType: { packetId: 1609, field: 'f0.f4.f2' },
   winner: { packetId: 612, field: 'f1.f22' },
@@ -49,7 +52,7 @@ export function extrasPlan(
   decoded: unknown,
   fallbackCapturedAt: string,
 ): ExtrasPlan {
-  // `Store.ingest` takes the matches of any engine, and an older one told nothing but the record.
+  // `Store.ingest` also takes matches from older engines, which had no `extras`.
   const extras = record(session.extras) ?? {
     battleEndReason: record(record(decoded)?.capture)?.battle_end_reason,
   };
@@ -92,7 +95,10 @@ export function extrasPlan(
   };
 }
 
-/** An end without the acknowledgement was no surrender, but only an end that was read says so. */
+/**
+ * Whether the match ended by surrender. Without the acknowledgement it did not, but this is only certain if the end was
+ * read.
+ */
 function surrenderOf(giveUpAckSeen: boolean | null, reason: EndReason | null): boolean | null {
   return giveUpAckSeen === false && reason === null ? null : giveUpAckSeen;
 }
@@ -124,7 +130,7 @@ function breakSkillOrNull(value: unknown): BreakSkill | null {
   return { skillId, level: skillId === 0 ? 0 : level };
 }
 
-/** The entries of a list that are whole; also for the stored column. */
+/** The valid entries of a list of unnamed enum values, from a session or from the stored column. */
 export function unnamedEnumValuesOf(value: unknown): UnnamedEnumValue[] {
   if (!Array.isArray(value)) return [];
   const kept: UnnamedEnumValue[] = [];

@@ -21,7 +21,7 @@ afterEach(() => rmSync(dataDir, { recursive: true }));
 
 const open = (databasePath = path) => Store.open({ dataDir, databasePath, identityKey: TEST_IDENTITY_KEY });
 
-/** Thirty of these are more than a log holds before it is renewed. */
+/** Writes rows so large that thirty of them are more than a log holds. */
 function write(store: Store, count: number): void {
   for (let written = 0; written < count; written++)
     store.setSetting(`row.${rowsIn(store)}`, 'x'.repeat(150_000));
@@ -32,7 +32,7 @@ function rowsIn(store: Store): number {
   return store.driver.prepare<{ count: number }>(rows).get()!.count;
 }
 
-/** How many rows a database holds, which must be whole. */
+/** Opens a database, checks that it is undamaged, and returns how many rows it holds. */
 function opened(databasePath = path): number {
   const store = open(databasePath);
   expect(store.driver.prepare('PRAGMA integrity_check').all()).toEqual([{ integrity_check: 'ok' }]);
@@ -56,7 +56,7 @@ test.each<[made: string, make: (copy: string) => Store]>([
       const store = open();
       write(store, 40);
       copyFileSync(path, copy);
-      // Up to here the log still continues the copy, which then gets all that was stored.
+      // Until now the log would still fit the copy. With these rows, a new log begins.
       write(store, 40);
       return store;
     },
@@ -93,7 +93,7 @@ test('the log of a crash is never taken for a foreign one, however far it was wr
   const store = open();
   const reader = openDriver(path);
   for (let round = 0; round < 6; round++) {
-    // Some logs are only partly written into the database, since another connection still reads them.
+    // In rounds 2 and 3, another connection reads. The log is then only partly written into the database.
     if (round === 2) reader.exec('BEGIN; SELECT count(*) FROM settings');
     if (round === 4) reader.exec('COMMIT');
     write(store, 14);
@@ -109,7 +109,7 @@ test('the log of a crash is never taken for a foreign one, however far it was wr
   store.close();
 });
 
-/** The database as a checkpoint leaves it that is cut off after some share of the log's pages. */
+/** The database after a checkpoint that was cut off when only a share of the log's pages was written. */
 function withPagesOf(log: Buffer, database: Buffer, share: number): Buffer {
   const pageBytes = log.readUInt32BE(8);
   const pages = new Map<number, Buffer>();
@@ -122,7 +122,7 @@ function withPagesOf(log: Buffer, database: Buffer, share: number): Buffer {
   return result;
 }
 
-test('the log of an earlier version, which names nothing, stays with its database', () => {
+test('the log of an earlier version, which holds no name, stays with its database', () => {
   const store = open();
   store.close();
   const earlier = openDriver(path);
@@ -135,7 +135,7 @@ test('the log of an earlier version, which names nothing, stays with its databas
   expect(opened()).toBe(1);
 });
 
-test('a log whose header is damaged is passed over, as SQLite does', () => {
+test('a log with a damaged header is ignored, as SQLite does', () => {
   open().close();
   const store = open();
   write(store, 1);
@@ -150,7 +150,7 @@ test('a log whose header is damaged is passed over, as SQLite does', () => {
 test('another program that reads the database never takes the log from under an open store', () => {
   const store = open();
   write(store, 1);
-  // As each thread of the application does that reads builds or makes contributions.
+  // Threads that read builds or make contributions open and close the database like this.
   openDriver(path).close();
   needs('sqlite3');
   execFileSync('sqlite3', [path, 'SELECT count(*) FROM settings']);

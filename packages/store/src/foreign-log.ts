@@ -5,13 +5,15 @@ import { errorCode, renameRetrying } from '@orvane/base';
 
 /** Where a database's header says how the file is written: 1 for a rollback journal, 2 for a write-ahead log. */
 const MODES = { at: 18, rollbackJournal: 1, log: 2 };
-/** Where the header keeps the name of the database's state, and the name before it (`WriteAheadLog`). */
+/**
+ * Where the header holds the name of the database's state, and the previous name. `WriteAheadLog` gives these names.
+ */
 const NAME_AT = 60;
 const NAME_BEFORE_AT = 68;
 const DATABASE_HEADER_BYTES = 100;
 const FIRST_PAGE = 1;
 
-/** SQLite's own format of the log: a header, then a frame for each page, of a header and the page. */
+/** SQLite's format of a log: a header, then one frame for each written page. A frame is a header and the page. */
 const LOG_HEADER_BYTES = 32;
 const LOG_MAGIC = 0x377f0682;
 const FRAME_HEADER_BYTES = 24;
@@ -19,12 +21,12 @@ const MIN_PAGE_BYTES = 512;
 const MAX_PAGE_BYTES = 65_536;
 
 /**
- * A killed process leaves its log beside the database, and SQLite would write it into whatever file lies there next.
- * Each log tells the names of the states that its own file can be in (`WriteAheadLog`): any other file is not the
- * one that it continues. A log without a name, of an earlier version, is left where it is.
+ * Moves a log aside that belongs to another database. A killed process leaves its log behind, and SQLite would write it
+ * into whatever database lies there next. A log belongs to a database if it holds the name of the database's state
+ * (`WriteAheadLog`). A log of an earlier version holds no name, and stays.
  *
  * To be called before this process opens the database: closing the file here would lift the locks that SQLite has on it.
- * The answer is where the log lies now, or null when it stayed.
+ * Returns the new path of the log, or null when it stayed.
  */
 export function setForeignLogAside(databasePath: string): string | null {
   const log = `${databasePath}-wal`;
@@ -51,14 +53,14 @@ function foreignName(log: string, place: number): string {
 }
 
 function isOwn(log: string, databasePath: string): boolean {
-  // The log is read first: another process may be about to begin one for its new database.
+  // The log is read before the database, because another process may be creating a new database and its log right now.
   const header = startOf(log, LOG_HEADER_BYTES);
   if (header.length === 0) return true;
   const database = startOf(databasePath, DATABASE_HEADER_BYTES);
   // Without a database beside it, SQLite would delete the log.
   if (database.length === 0) return false;
   const modes = database.subarray(MODES.at, MODES.at + 2);
-  // A copy made by `VACUUM INTO` is written like this: no log was ever begun for it.
+  // No log was ever begun for a database in this mode, such as a copy made by `VACUUM INTO`.
   if (modes.every((mode) => mode === MODES.rollbackJournal)) return false;
   // SQLite itself refuses a database of any other mode.
   if (!modes.every((mode) => mode === MODES.log)) return true;
@@ -75,11 +77,11 @@ function isOwn(log: string, databasePath: string): boolean {
   return !isNamed || !unchanged;
 }
 
-/** The names that the copies of the database's first page in the log bear, each with the one that came before it. */
+/** The names in a log. Each copy of the database's first page holds the name at that time, and the previous one. */
 function* namesIn(path: string, header: Buffer): Generator<number, void> {
   if (header.length < LOG_HEADER_BYTES || header.readUInt32BE(0) !== LOG_MAGIC) return;
   const pageBytes = header.readUInt32BE(8);
-  // A power of two, unless the header is damaged.
+  // The size of a page is a power of two, unless the header is damaged.
   if (pageBytes > MAX_PAGE_BYTES || pageBytes < MIN_PAGE_BYTES || (pageBytes & (pageBytes - 1)) !== 0) return;
   const frame = Buffer.alloc(FRAME_HEADER_BYTES + pageBytes);
   const page = frame.subarray(FRAME_HEADER_BYTES);
@@ -94,7 +96,7 @@ function* namesIn(path: string, header: Buffer): Generator<number, void> {
     ) {
       addWords(sums, words.subarray(0, 2));
       addWords(sums, words.subarray(FRAME_HEADER_BYTES / 4));
-      // SQLite, too, reads up to here: the rest was never written to its end, or is left of an earlier log.
+      // SQLite stops reading here, too. The rest was cut off while it was written, or is left over from an earlier log.
       if (frame.readInt32BE(16) !== sums[0] || frame.readInt32BE(20) !== sums[1]) return;
       if (frame.readUInt32BE(0) !== FIRST_PAGE) continue;
       yield page.readUInt32BE(NAME_AT);
@@ -105,7 +107,7 @@ function* namesIn(path: string, header: Buffer): Generator<number, void> {
   }
 }
 
-/** SQLite's sum over a log, which goes on from frame to frame. */
+/** SQLite's checksum of a log, which goes on from frame to frame. */
 type Sums = [number, number];
 
 function addWords(sums: Sums, words: Int32Array): void {

@@ -1,4 +1,4 @@
-// Hashes of what makes a match: they tell a repeat from a real conflict, also when a copy saw less of the match.
+// Hashes that show whether two copies are of the same match or contradict each other, even if one copy saw less.
 import type { TeamName } from '@orvane/engine';
 import { obj } from './document-values.ts';
 import { normalize, recordSide } from './make-record.ts';
@@ -10,13 +10,16 @@ interface Placement {
   opponent: StoredSide;
 }
 
-/** Whether the incoming copy saw the battle end, and whether the stored one did; null when that is not known. */
+/**
+ * Whether the incoming copy (`self`) and the stored one (`other`) saw the end of the battle; null when that is not
+ * known.
+ */
 interface EndFacts {
   self: boolean | null;
   other: boolean | null;
 }
 
-/** The hashes of every core that a copy could have had if it had seen what it missed. */
+/** The hashes that the stored copy may have if both copies show the same match and one of them missed something. */
 export interface VisibilityHashes {
   core: string[];
   sides: string[];
@@ -33,17 +36,17 @@ export function swappedContentHash(record: StoredMatchRecord): string {
   });
 }
 
-/** The battle's two sides as Ateam's player sees them, whichever side is the collecting player's. */
+/** The two sides with Ateam as `self`, whichever side is the collecting player's. */
 function battlePlacement(document: unknown, identityKey: Uint8Array, record: StoredMatchRecord): Placement {
   const { sides, self, opponent } = obj(document);
   const { Ateam, Bteam } = obj(sides);
-  // A placed match names the same two sides twice.
+  // In a placed match, `self` and `opponent` are the same objects as the two sides, and their records exist already.
   const sideOf = (side: unknown) =>
     side === self ? record.self : side === opponent ? record.opponent : recordSide(side, identityKey);
   return { self: sideOf(Ateam), opponent: sideOf(Bteam) };
 }
 
-/** The hash of the match as nobody's own: the same wherever the collecting player was placed. */
+/** A hash of the match that does not depend on which side is the collecting player's. */
 export function sidesHash(
   document: unknown,
   identityKey: Uint8Array,
@@ -75,7 +78,7 @@ export function visibilityHashes(
   const core = new Set<string>();
   for (const { team, self, opponent } of placements) {
     for (const winner of winners) {
-      // What the copy did see counts as it was told, also where it contradicts itself.
+      // What the copy did see is taken as recorded, even if `self_won` contradicts the winner.
       const asRecorded = team === seenTeam && winner === record.winner_team;
       const selfWon = asRecorded ? record.self_won : wonBy(team, winner);
       core.add(contentHash({ ...recorded, self_won: selfWon, winner_team: winner, self, opponent }));
@@ -91,7 +94,7 @@ function wonBy(team: TeamName, winner: string | null): boolean | null {
   return winner === 'Ateam' || winner === 'Bteam' ? team === winner : null;
 }
 
-/** The results that the other copy may have recorded, the one recorded here first. */
+/** The winners that the other copy may have recorded. The one recorded here comes first. */
 export function winnersSeen(winner: string | null, end: EndFacts): (string | null)[] {
   if (end.self === false) return [...new Set([winner, null, ...TEAMS])];
   if (end.other === false && winner !== null) return [winner, null];

@@ -3,9 +3,9 @@ import { EVIDENCE_SLICE_INCOMPLETE, holdKind } from '@orvane/engine';
 import type { HoldInfo, SliceWarningInfo } from '../types.ts';
 import { MATCH_ISSUES, REASON_CONFLICTING_IMPORTS, SIDE_ISSUES } from './stored-record.ts';
 
-/** The one hold that is no drift: the capture had lost the battle's start. */
+/** How a hold text begins if the capture missed the battle's start. All other holds count as drift. */
 export const START_NOT_CAPTURED_HOLD = 'start-not-captured:';
-/** A build that found no single battle start tells of a lost start too. */
+/** This hold, too, means that the capture missed the battle's start. */
 const LOST_START_BUILD_FAILURE = 'build-failure: Capture must contain exactly one battle start';
 
 const KEPT_STATUSES = ['unfinished', 'held'] as const;

@@ -14,7 +14,7 @@ export const PSEUDONYM_NAMESPACE = 'player';
 /** The setting under which a database keeps the digest of the key that its pseudonyms were made with. */
 export const IDENTITY_DIGEST_SETTING = 'identity_key_sha256';
 
-/** Reads the key, and creates it for a new database. A database that exists must find its own key. */
+/** Reads the key file, and creates it for a new database. For an existing database, a missing key is an error. */
 export function loadIdentityKey(path: string, { databaseExists }: { databaseExists: boolean }): Uint8Array {
   if (databaseExists && !existsSync(path)) {
     throw new StoreError(
@@ -24,7 +24,7 @@ export function loadIdentityKey(path: string, { databaseExists }: { databaseExis
   }
   if (!databaseExists) {
     const isNew = createKey(path);
-    // An empty file is what a creation that was cut short leaves behind.
+    // An empty file is left behind if Orvane was stopped while it created the key.
     if (!isNew && readFileSync(path).length === 0) {
       rmSync(path);
       createKey(path);
@@ -74,7 +74,7 @@ export function checkIdentityDigest(driver: SqliteDriver, digest: string, databa
   }
 }
 
-/** Migrates a database that was written with this key, and ties a new one to it. */
+/** Migrates a database after checking that it was written with this key. A new database is tied to the key. */
 export function migrateOwned<Outcome>(
   driver: SqliteDriver,
   key: Uint8Array,

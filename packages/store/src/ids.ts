@@ -7,20 +7,20 @@ export function idOf(value: unknown): bigint | null {
   return id !== null && id > 0n && id < 2n ** 63n ? id : null;
 }
 
-/** The id of a match that an operation was asked about. */
+/** The same as `idOf`, but fails if the value is no id. */
 export function requireId(value: unknown): bigint {
   const id = idOf(value);
   if (id === null) throw new StoreError('matchId must be a decimal string');
   return id;
 }
 
-/** An id as the game's documents may name it, any positive 64-bit integer, in canonical decimal text. */
+/** An id from a game document as decimal text without leading zeros. Such an id may be any positive 64-bit integer. */
 export function gameIdText(value: unknown): string | null {
   const id = longOf(value);
   return id !== null && id > 0n && id < 2n ** 64n ? id.toString() : null;
 }
 
-/** A 64-bit integer, a number without lost digits, or a text of digits with or without leading zeros. */
+/** The integer that a bigint, an exact number or a text of digits stands for; null for anything else. */
 function longOf(value: unknown): bigint | null {
   if (typeof value === 'bigint') return value;
   if (Number.isSafeInteger(value)) return BigInt(value as number);

@@ -1,4 +1,4 @@
-// Writes a row from a record that names its columns, so that no value can land in its neighbour's.
+// Inserts a row from a record of column names and values, so that no value can land in the wrong column.
 import type { RunResult, SqliteDriver, SqlValue } from './driver.ts';
 
 export type Columns = Readonly<Record<string, SqlValue>>;

@@ -12,5 +12,5 @@ export function instant(text: unknown): number | null {
   return Number.isNaN(milliseconds) ? null : milliseconds;
 }
 
-/** `Date.parse` takes more for an instant, such as "in 5Z". */
+/** `Date.parse` alone would also accept texts such as "in 5Z". */
 const ZONED = /^\d{4}-\d\d-\d\d[Tt ]\d.*(?:[Zz]|[+-]\d\d:?\d\d)$/;

@@ -1,4 +1,4 @@
-// Reads JSON columns where work goes on when a stored text is damaged.
+// Reads JSON columns for callers that go on when a stored text is damaged.
 
 /** What a JSON text holds; null when there is none or it is damaged. */
 export function jsonOrNull(column: string | null): unknown {

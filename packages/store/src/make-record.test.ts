@@ -130,7 +130,7 @@ describe('the hashes of a match', () => {
     expect(contentHash(core)).toBe('5d37b7acaa59674cd034a2347d2bcfa6764331adc60d832c229cb4c2c70fce23');
   });
 
-  test('see only what makes the match', () => {
+  test('do not depend on names, the capture or the order of gear', () => {
     const { content_hash } = recordOf();
     const same = recordOf((d) => {
       d.self.name = 'renamed';
@@ -147,7 +147,7 @@ describe('the hashes of a match', () => {
     expect(recordOf((d) => (d.self.units[0].equipment[0].level = 14)).content_hash).not.toBe(content_hash);
   });
 
-  test('tell one match from both sides, and from none', () => {
+  test('recognise a match that was seen from either side, or from none', () => {
     const [asA, asB, asNone] = (['Ateam', 'Bteam', null] as const).map((selfTeam) =>
       documentOf({ selfTeam }),
     );
@@ -158,7 +158,7 @@ describe('the hashes of a match', () => {
     expect(sidesHash(documentOf({ winner: 'Bteam' }), TEST_IDENTITY_KEY)).not.toBe(sides[0]);
   });
 
-  test('of a copy that saw less include those of the copy that saw it all', () => {
+  test('of a copy that saw less include the hash of the copy that saw everything', () => {
     const hashes = (plan: Partial<MatchPlan>, end = { self: true, other: true as boolean | null }) =>
       visibilityHashes(documentOf(plan) as DecodedMatch, TEST_IDENTITY_KEY, end);
     for (const winner of ['Ateam', 'Bteam'] as const) {

@@ -1,4 +1,5 @@
-// The stored match record: a bounded, validated view of a match document that names players by pseudonym only.
+// Makes the stored record of a match from its document. Every value is checked and limited, and a pseudonym stands in
+// place of each player's uid.
 import { or, truthy, ValueError } from '@orvane/engine';
 import {
   boolean,
@@ -110,7 +111,7 @@ function matchIssues({ self, opponent, mode, self_won, winner_team }: Core): Mat
   if (!isTeam(self.team) || !isTeam(opponent.team) || self.team === opponent.team) {
     issues.push('team_perspective_unknown');
   }
-  // Two unknown players count as well: nothing tells them apart.
+  // Two unknown players are a conflict as well: nothing tells them apart.
   if (self.player_key === opponent.player_key) issues.push('player_identity_conflict');
   if (!RANKED_TYPES.some((type) => type === mode)) issues.push('not_ranked');
   if (self_won === null || !isTeam(winner_team)) issues.push('result_unknown');
@@ -213,7 +214,9 @@ function unit(value: unknown): StoredUnit {
   };
 }
 
-/** A document that was cleaned names the potentials' members; the builder's own has them numbered. */
+/**
+ * Cleaned documents have `potentials` with named members; the engine's own have `potentials_raw` with numbered ones.
+ */
 function potentialList(source: JsonObject): unknown {
   return 'potentials' in source ? source.potentials : source.potentials_raw;
 }
@@ -239,7 +242,7 @@ export function gear(value: unknown): StoredGear {
     slot: label(source.slot),
     family: label(source.family),
     grade: label(source.grade),
-    // Not every form of the document has both.
+    // Documents without `level` have `level_raw`.
     level: integer('level' in source ? source.level : source.level_raw),
     set: {
       id: integer(set.id),
@@ -266,7 +269,7 @@ function stat(value: unknown): StoredStat {
 function statEvidence(source: JsonObject): StatEvidence {
   const issues = new Set<string>();
   const rawFields = member(source, 'raw_fields');
-  // The document holds the vector twice: by its meaning, and as it came.
+  // The document may hold the vector twice: in `derived_stat_vector`, and in the raw fields.
   const observations: unknown[] = [];
   if (source.derived_stat_vector != null) observations.push(member(source.derived_stat_vector, 'raw'));
   if (member(rawFields, 'f18') != null) observations.push(member(member(rawFields, 'f18'), 'f0'));
@@ -335,10 +338,10 @@ function integers<Key extends string>(keys: readonly Key[], source: JsonObject):
   return values;
 }
 
-/** The first printable characters of a text. */
+/** A text without its unprintable characters, cut off after `limit` characters. */
 function label(value: unknown, limit = 160): string | null {
   if (typeof value !== 'string') return null;
-  // Nearly all are like this, and no letter has to be looked at by itself.
+  // A shortcut for short ASCII texts, which are by far the most: they need no look at each character.
   if (value.length <= limit && /^[\x20-\x7e]*$/.test(value)) return value;
   let kept = '';
   let count = 0;

@@ -1,4 +1,4 @@
-// The core of a match record, which tells whether two copies show the same match, and its hash.
+// The core of a match record, and its hash. Two copies with the same hash show the same match.
 import { sha256Hex } from '@orvane/base';
 import { pyJsonDumps } from '@orvane/engine';
 import type {
@@ -23,7 +23,7 @@ export interface Core {
 
 type SideCore = Pick<StoredSide, 'team' | 'player_key' | 'units'>;
 
-/** The texts of sides, each made once: one match needs several hashes, all over the same two sides. */
+/** Remembers the text of each side, because several hashes of a match contain the same two sides. */
 const SIDE_TEXTS = new WeakMap<SideCore, string>();
 
 export function coreOf(record: StoredMatchRecord): Core {
@@ -35,9 +35,9 @@ export function contentHash(core: Core): string {
   return sha256Hex(coreText(core));
 }
 
-// ---- The compact form of the core. Members stand in the order of their keys. ----
+// ---- The core as compact JSON, with its keys in alphabetical order. ----
 
-/** The same text as `pyJsonDumps` would give, put together by hand: a match is stored a twentieth faster. */
+/** The same text as `pyJsonDumps` would give. Putting it together by hand makes storing a match 5 % faster. */
 function coreText({ map, match_id, mode, opponent, self, self_won, winner_team }: Core): string {
   return (
     `{"map":${text(map)},"match_id":${text(match_id)},"mode":${text(mode)},` +
@@ -54,7 +54,9 @@ function sideText(side: SideCore): string {
   );
 }
 
-/** Two copies may list a unit's gear and potentials in different orders; its place in the team counts. */
+/**
+ * Gear and potentials are sorted, since two copies may list them in different orders. The order of the units counts.
+ */
 function unitText(unit: StoredUnit): string {
   const equipment = sorted(unit.equipment.map(gearText));
   const potentials = sorted(unit.potentials.map(potentialText));
@@ -84,12 +86,12 @@ function statText({ stat_id, value_raw }: StoredStat): string {
   return `{"stat_id":${number(stat_id)},"value_raw":${number(value_raw)}}`;
 }
 
-/** A side holds a thousand numbers, and nearly all of them are small integers. */
+/** A faster `text` for small integers: a side holds a thousand numbers, and nearly all of them are small. */
 function number(value: number | null): string | number {
   return value !== null && Object.is(value | 0, value) ? value : text(value);
 }
 
-/** The items in the order of their texts, which is the same with and without spaces. */
+/** A JSON list of the items, sorted by their texts. */
 function sorted(items: readonly string[]): string {
   return `[${items.toSorted().join(',')}]`;
 }

@@ -1,13 +1,13 @@
-// Readies a database file for its store: migrated, with a copy of how it was, private, and written through a log.
+// Prepares a database file for use: closes it to other users, turns on its log and migrates it, after making a copy.
 import type { SqliteDriver } from './driver.ts';
 import { applyMigrations, type MigrationOutcome } from './migration-runner.ts';
 import type { Migration } from './migrations.ts';
 import { keepPreMigrationCopy, restrictToOwner } from './pre-migration-copies.ts';
 
 interface MigratedFile {
-  /** What this open migrated. */
+  /** What `migrateFile` has migrated. */
   migrations: MigrationOutcome;
-  /** The copy of the database that this open made before it migrated. */
+  /** The path of the copy that was made before migrating; null when none was needed. */
   preMigrationCopy: string | null;
 }
 

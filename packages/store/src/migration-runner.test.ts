@@ -92,7 +92,7 @@ test('the two newest copies are kept, and always the one just made', () => {
   for (const current of [7, 12, 22]) keepPreMigrationCopy(driver, path, current);
   expect(names()).toEqual(['orvane.pre-migration-12.sqlite', 'orvane.pre-migration-22.sqlite']);
 
-  // A player who restored the copy of migration 12 migrates again.
+  // The player has restored an older database, which is migrated again from migration 10.
   const copy = keepPreMigrationCopy(driver, path, 10);
   expect(listPreMigrationCopies(path).map(({ migration }) => migration)).toEqual([22, 10]);
   expectPrivate(copy);
@@ -101,7 +101,7 @@ test('the two newest copies are kept, and always the one just made', () => {
   kept.close();
 });
 
-test('what a killed process left of a copy goes with the next one', () => {
+test('the next copy deletes what a killed process left of an unfinished one', () => {
   for (const end of ['', '-journal'])
     writeFileSync(join(folder, `orvane.pre-migration-2.partial.sqlite${end}`), 'half of it');
   keepPreMigrationCopy(driver, path, 2);
@@ -123,7 +123,7 @@ test('a copy that cannot be made stops the migration and leaves nothing half-mad
   expect(readdirSync(folder).filter((name) => name.includes('partial'))).toEqual([]);
 });
 
-/** Brings a new database to a migration, so that rows of that time can be put in. */
+/** Migrates a new database up to one migration, so that a test can insert rows of that time. */
 function upTo(id: number): void {
   applyMigrations(driver, { migrations: MIGRATIONS.slice(0, id) });
 }
@@ -220,7 +220,7 @@ test('observations that were stored twice become one', () => {
   expect(driver.prepare('SELECT id FROM orphans').all()).toEqual([1, 3, 4, 5, 6].map((id) => ({ id })));
 });
 
-test('the ratings that an ingest copied are told from those of the lobby', () => {
+test('ratings written with a match are marked, and those of the lobby are not', () => {
   upTo(20);
   driver.exec(`
     INSERT INTO players VALUES (77, 'p', NULL, NULL, NULL, NULL, '', '');

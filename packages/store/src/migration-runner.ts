@@ -1,13 +1,13 @@
-// Brings a database from whatever migration it has applied to the newest one known, whole or not at all.
+// Applies the migrations that a database lacks: all of them, or none if one fails.
 import type { SqliteDriver } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { utcNow } from './instants.ts';
 import { MIGRATIONS, type Migration } from './migrations.ts';
 
 interface MigrationOptions {
-  /** The ranked store's own when none are given. */
+  /** The migrations of the ranked store, unless others are given. */
   migrations?: readonly Migration[];
-  /** What the applied migrations are dated with. */
+  /** The time that is stored with each applied migration. */
   now?: () => string;
   /** Called once with the newest applied id, only when something is pending and before anything runs. */
   beforeApply?: (current: number) => void;
@@ -46,7 +46,10 @@ export function applyMigrations(driver: SqliteDriver, options: MigrationOptions 
   );
 }
 
-/** Two branches that add a migration each may give both the same id, and one of them would never run. */
+/**
+ * Fails unless each id is higher than the one before. If two branches each add a migration with the same id, one of the
+ * two would never run.
+ */
 function validate(migrations: readonly Migration[]): void {
   let previous = 0;
   for (const { id } of migrations) {
@@ -59,7 +62,7 @@ function validate(migrations: readonly Migration[]): void {
   }
 }
 
-/** The ids a database has applied, rising. */
+/** The ids of the migrations that a database has applied, in rising order. */
 export function appliedMigrations(driver: SqliteDriver): number[] {
   driver.exec('CREATE TABLE IF NOT EXISTS migrations (id INTEGER PRIMARY KEY, applied_at TEXT NOT NULL)');
   return driver
@@ -68,7 +71,10 @@ export function appliedMigrations(driver: SqliteDriver): number[] {
     .map(({ id }) => id);
 }
 
-/** What the database still lacks; refuses one that a newer build wrote or that has a hole in its history. */
+/**
+ * The migrations that the database still lacks. Fails if a newer Orvane wrote the database, or if an older migration
+ * than its newest is missing.
+ */
 function pendingMigrations(
   migrations: readonly Migration[],
   applied: readonly number[],
@@ -96,7 +102,10 @@ function pendingMigrations(
   return pending;
 }
 
-/** A migration that rebuilds a table drops the old one, which would delete the rows that refer to it. */
+/**
+ * Runs `work` with foreign keys off. A migration that rebuilds a table drops the old one, and SQLite would delete all
+ * rows that refer to it.
+ */
 function withoutForeignKeys<Result>(driver: SqliteDriver, work: () => Result): Result {
   const enabled = foreignKeysEnabled(driver);
   driver.exec('PRAGMA foreign_keys = OFF');

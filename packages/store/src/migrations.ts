@@ -211,7 +211,8 @@ export const MIGRATIONS: readonly Migration[] = [
     `,
   },
   {
-    // A surrender that was not looked for had been stored as "no"; SQLite cannot drop a NOT NULL in place.
+    // A surrender that nobody had looked for was stored as "no". It becomes NULL, and SQLite can only drop a NOT NULL
+    // by rebuilding the table.
     id: 2,
     name: 'phase2-surrender-history-share',
     sql: `
@@ -438,7 +439,7 @@ export const MIGRATIONS: readonly Migration[] = [
     `,
   },
   {
-    // What the lobby shows describes the week better than what a match happened to carry.
+    // A rotation list seen in the lobby describes the week better than one from the traffic of a match.
     id: 11,
     name: 'rotation-week-lobby',
     sql: `
@@ -468,7 +469,8 @@ export const MIGRATIONS: readonly Migration[] = [
     sql: 'ALTER TABLE matches ADD COLUMN sides_hash TEXT;',
   },
   {
-    // A path splits after its last separator: trimming every other character that occurs in it leaves the folder.
+    // Paths become "evidence/" and the file's name. `rtrim` takes away all characters behind the last separator, which
+    // leaves the folder.
     id: 14,
     name: 'evidence-relative-paths',
     sql: String.raw`
@@ -490,7 +492,8 @@ export const MIGRATIONS: readonly Migration[] = [
     `,
   },
   {
-    // Who opened the fight had been told from the player's side, which a later placement can change.
+    // The first turn was stored as the player's or the opponent's, which is wrong once the player turns out to be on
+    // the other side. Now its team is stored.
     id: 15,
     name: 'fight-schema-opening-team',
     sql: `
@@ -541,8 +544,8 @@ export const MIGRATIONS: readonly Migration[] = [
     `,
   },
   {
-    // A live capture and an import of the same traffic had each stored what the lobby showed.
-    // The first row of each observation stays, with the match that any of them knew.
+    // A live capture and an import of the same traffic had each stored what the lobby showed. The first of equal rows
+    // stays, and gets the match id that any of them had.
     id: 17,
     name: 'observation-dedupe',
     sql: `
@@ -645,7 +648,7 @@ export const MIGRATIONS: readonly Migration[] = [
     `,
   },
   {
-    // An earlier ingest wrote a match's own ratings without the ports and at the match's start.
+    // Marks the ratings that were written with their match: they have no ports, and the match's start as their time.
     id: 21,
     name: 'rating-observations-copy',
     sql: `

@@ -1,4 +1,4 @@
-// The slices that stored matches name: which there are, which of them may go, and how one is forgotten.
+// Lists the slices that stored matches name and those that may be deleted, and forgets slices whose files are gone.
 import type { StoreContext } from './context.ts';
 import { requireId } from './ids.ts';
 
@@ -8,7 +8,7 @@ export interface RetirableSlice {
   recordedAt: string;
 }
 
-/** The paths of the slices that matches name, and of those kept beside them. */
+/** The paths of all slices of stored matches, and of those that came with refused copies. */
 export function namedSlicePaths({ driver }: StoreContext): string[] {
   return driver
     .prepare<{ path: string }>(

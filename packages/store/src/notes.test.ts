@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { normalizeTags } from './notes.ts';
 import { memoryStore } from './test-matches.ts';
 
-test('tags are counted and measured as they are stored', () => {
+test('the number and length of tags are checked after removing spaces and repeats', () => {
   expect(normalizeTags([' PvP ', 'pvp', 'ＰＶＰ', '', 'two   words\n'])).toEqual(['PvP', 'two words']);
   const eight = ['1', '2', '3', '4', '5', '6', '7', '8'];
   expect(normalizeTags([...eight, ' 8', ''])).toEqual(eight);

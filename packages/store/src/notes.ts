@@ -24,7 +24,9 @@ export function listOpponentNotes({ driver }: StoreContext): Map<string, Opponen
   return new Map(notes.map((note) => [note.pseudonym, note]));
 }
 
-/** Stores a note, or removes it when neither text nor tags are left; null when there is none any more. */
+/**
+ * Stores a note, or deletes it when neither text nor tags are left. Returns the stored note; null after deleting it.
+ */
 export function setOpponentNote(
   { driver, now }: StoreContext,
   pseudonym: string,
@@ -51,7 +53,7 @@ export function setOpponentNote(
   return { pseudonym, note, tags, updatedAt };
 }
 
-/** The tags with single blanks, each once in its first spelling. */
+/** The tags without superfluous spaces. If two tags count as one, the first spelling is kept. */
 export function normalizeTags(tags: readonly string[]): string[] {
   const kept = new Map<string, string>();
   for (const spelled of tags) {

@@ -60,7 +60,7 @@ describe('a rotation list', () => {
     expect(rows('SELECT id FROM rotation_observations')).toHaveLength(2);
   });
 
-  test('needs to know its time', () => {
+  test('must have a time', () => {
     const undated = { ...seen, observedAt: 'yesterday', source: 'live-lobby' };
     expect(() => store.recordRotationObservation(undated)).toThrow(/must be a zoned ISO instant/);
   });
@@ -86,7 +86,7 @@ test('a rating is stored once, and later sightings add what was missing', () => 
   expect(rowsOf(store, 'rating_observations')).toEqual(before);
 });
 
-test('an orphan is known again by its frame, or else by its reason', () => {
+test('an orphan is recognised by its frame, or else by its reason and payload', () => {
   const frame = { packet_id: 612, sequence: '44', src: 'a', sport: 9310, dst: 'b', dport: 50_000 };
   const seen = { kind: 'orphan-end', reason: 'first', observedAt: '2026-09-23T18:00:00.000Z' };
   const inserted = (changes: object) => store.recordOrphan({ ...seen, ...changes }).inserted;

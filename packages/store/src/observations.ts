@@ -1,4 +1,5 @@
-// What the lobby shows between matches: the week's rotation list and ratings, each sighting stored once.
+// Stores what the lobby shows: the week's rotation list, and ratings. The same packet is stored once, even if it is
+// read again.
 import type { StoreContext } from './context.ts';
 import { integer } from './document-values.ts';
 import type { SqlInteger } from './driver.ts';
@@ -14,7 +15,7 @@ export interface RotationObservationInput {
   entries: readonly { gameId: number; level: number }[];
   matchId?: string | SqlInteger | null;
   serverPort?: number | null;
-  /** Who saw it, such as "live-lobby" or "import-lobby". */
+  /** What saw the list, such as "live-lobby" or "import-lobby". */
   source: string;
   temporalRelation?: string | null;
 }
@@ -49,7 +50,7 @@ export function recordRotationObservation(
   const entries = entriesJson(input.entries.map(({ gameId, level }) => ({ game_id: gameId, level })));
   const matchId = idOf(input.matchId);
   return driver.transaction(() => {
-    // The source is not compared: a live and an imported sighting of one packet are one observation.
+    // The source is not compared, because the same packet may be seen live and again in an import.
     const seen = driver
       .prepare<{ id: SqlInteger }>(
         `SELECT id FROM rotation_observations
@@ -92,7 +93,7 @@ export function recordRatingObservation(
   const clientPort = lobbyPort(input, 'lobbyClientPort');
   const serverPort = lobbyPort(input, 'lobbyServerPort');
   return driver.transaction(() => {
-    // The copies that a match's ingest writes come and go with the match.
+    // Rows written with a match (`ingest_copy`) do not count: they are deleted whenever the match is written again.
     const seen = driver
       .prepare<{ id: SqlInteger }>(
         `SELECT id FROM rating_observations

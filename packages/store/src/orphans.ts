@@ -1,4 +1,5 @@
-// Payloads kept aside: copies that contradict or were replaced, and battle ends that no match could take.
+// Keeps data that belongs to no stored match: copies that contradict the stored one or were replaced, and battle ends
+// for which there was no match.
 import { dumpsJson } from '@orvane/engine';
 import type { StoreContext } from './context.ts';
 import { member, textOf } from './document-values.ts';
@@ -59,7 +60,7 @@ export function recordOrphan(context: StoreContext, input: OrphanInput): { inser
   });
 }
 
-/** What tells one frame from another, whoever captured it; null when the payload is no frame. */
+/** A key that the same frame always has, whoever captured it; null when the payload is no frame. */
 function orphanFrameKey(payload: unknown): string | null {
   const field = (name: string) => textOf(member(payload, name));
   const packetId = field('packet_id');

@@ -38,7 +38,8 @@ export function keepPreMigrationCopy(driver: SqliteDriver, databasePath: string,
       { cause: error },
     );
   }
-  // The copy just made stays, also when a restored older database has newer copies beside it.
+  // The new copy always stays, even if copies of newer databases lie beside it because the player restored an older
+  // one.
   const others = listPreMigrationCopies(databasePath).filter((other) => other.path !== copy);
   for (const other of others.slice(PRE_MIGRATION_COPIES_KEPT - 1)) removeQuietly(other.path);
   return copy;
@@ -76,7 +77,7 @@ export function restrictToOwner(path: string): void {
   try {
     chmodSync(path, 0o600);
   } catch {
-    // The data directory is closed to them already, so this is no reason to stop.
+    // Other users cannot open the data directory anyway, so this is no reason to stop.
   }
 }
 
@@ -84,6 +85,6 @@ function removeQuietly(path: string): void {
   try {
     rmSync(path, { force: true });
   } catch {
-    // A copy too many does no harm; the next one made tries again.
+    // One file too many does no harm. The next migration tries again to delete it.
   }
 }

@@ -16,7 +16,7 @@ const rows = () =>
     .prepare('SELECT uid, match_id, source, captured_match_id FROM history_entries ORDER BY id')
     .all();
 
-test('an entry is told by its owner and its text', () => {
+test('the hash of an entry depends on its owner and its text', () => {
   const raw = '{"f0": 1}';
   expect(entryHash(42n, raw)).toBe('33a7c94ba0b3354c9737a975a83eee3e5ad5b99afc04afae9e25860f8d555f6b');
   expect(entryHash(null, raw)).toBe('8afcdee8b23f72e60348f9b52ac229c97ac174b1b55a912eeee4e6ba89dbd79e');
@@ -42,13 +42,13 @@ test('an owned entry seen in the lobby takes the lobby as its source', () => {
   expect(rows()).toEqual([{ uid: 42, match_id: null, source: 'live-lobby', captured_match_id: 7 }]);
 });
 
-test('an ownerless entry joins the copy of its own match', () => {
+test('an entry without an owner joins the row that was seen with the same match', () => {
   store.recordHistoryEntries([owned, { ...owned, uid: '43', capturedMatchId: '8' }]);
   store.recordHistoryEntries([{ ...seen, matchId: '5', capturedMatchId: '8' }]);
   expect(rows().map((row) => row.match_id)).toEqual([null, 5]);
 });
 
-test('an ownerless and an owned row of one entry become one', () => {
+test('two rows of the same entry, with and without an owner, become one', () => {
   store.recordHistoryEntries([owned]);
   store.driver
     .prepare(

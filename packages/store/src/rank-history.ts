@@ -1,4 +1,4 @@
-// Entries of the game's own rank history, each stored once for its owner however often it is seen.
+// Stores entries of the game's own rank history. Each is stored once for its owner, however often it is seen.
 import { sha256Hex } from '@orvane/base';
 import type { Numbered } from '@orvane/capture';
 import { dumpsJson } from '@orvane/engine';
@@ -10,18 +10,21 @@ import { idOf } from './ids.ts';
 import { insertRow } from './insert-row.ts';
 import { jsonOrNull } from './json-columns.ts';
 
-/** The source of entries that only session matches have carried. They go and come with their match. */
+/**
+ * The source of entries that were only seen in the traffic of a match. They are deleted and stored again with their
+ * match.
+ */
 export const HISTORY_SOURCE_SESSION = 'session';
 
 export interface HistoryEntryInput {
-  /** The owner, whose history it is; the lobby does not tell. */
+  /** The player whose history this is. Unknown for entries seen in the lobby. */
   uid?: string | SqlInteger | null;
   capturedAt: string;
   /** The match that the entry names. */
   matchId?: string | SqlInteger | null;
   raw: Numbered;
   source: string;
-  /** The match whose traffic carried it. */
+  /** The match in whose traffic the entry was seen. */
   capturedMatchId?: string | SqlInteger | null;
 }
 
@@ -36,13 +39,13 @@ export interface HistoryMove {
   from: bigint;
   to: bigint;
   capturedMatchId: bigint;
-  /** The entries to move besides those that the match captured, as JSON texts. */
+  /** Further entries to move, as JSON texts, besides those that were seen with the match. */
   raws: readonly string[];
 }
 
 export interface HistoryListOptions {
   limit?: number;
-  /** The match that an entry names or was captured with. */
+  /** Only entries that name this match or were seen with it. */
   matchId?: string | SqlInteger;
   uid?: string | SqlInteger;
 }
@@ -60,7 +63,7 @@ export interface HistoryEntry {
   source: string;
 }
 
-/** What one sighting of an entry knows besides the entry itself. */
+/** What is known of an entry each time it is seen, besides the entry itself. */
 interface Sighting {
   match_id: SqlInteger | null;
   captured_match_id: SqlInteger | null;
@@ -116,7 +119,7 @@ export function insertHistoryEntries(
   return counts;
 }
 
-// The table would hold an entry twice, with and without an owner. It is one entry, so the two become one row.
+// The same entry may be seen with and without an owner. Both then share one row.
 
 /**
  * The row that an entry without an owner joins: the same entry with an owner if there is one, else the same entry
@@ -184,7 +187,7 @@ export function moveHistoryEntries(
   return counts;
 }
 
-/** No screen shows them: what most of their numbered fields mean is yet to be found out. */
+/** No screen shows these entries, since it is not known yet what most of their numbered fields mean. */
 export function listHistoryEntries(
   { driver }: StoreContext,
   options: HistoryListOptions = {},
@@ -207,7 +210,7 @@ export function listHistoryEntries(
 
 const ENTRY_COLUMNS = 'id, raw, match_id, captured_match_id, source';
 
-/** Tells an entry of one owner, or of none, from every other. */
+/** A key for an entry and its owner. The same entry has another key for another owner, and without one. */
 export function entryHash(uid: bigint | null, raw: string): string {
   return sha256Hex(`${uid ?? ''}\n${raw}`);
 }
@@ -242,13 +245,16 @@ function claim({ driver }: StoreContext, row: EntryRow, uid: bigint): void {
     .run(uid, entryHash(uid, row.raw), row.id);
 }
 
-/** Deletes a row and lets another one of the same entry know what it knew. */
+/** Deletes a row, and adds what it knew to another row of the same entry. */
 function absorb(context: StoreContext, row: EntryRow, into: SqlInteger): void {
   context.driver.prepare('DELETE FROM history_entries WHERE id = ?').run(row.id);
   merge(context, into, row);
 }
 
-/** A newer match id counts; any source but the session's stays, for it keeps the entry when the match is rewritten. */
+/**
+ * Adds to a row what another sighting of the entry knew. Any source but the session's stays, because it keeps the entry
+ * from being deleted with its match.
+ */
 function merge({ driver }: StoreContext, id: SqlInteger, sighting: Sighting): void {
   driver
     .prepare(
@@ -261,7 +267,7 @@ function merge({ driver }: StoreContext, id: SqlInteger, sighting: Sighting): vo
     .run(sighting.match_id, sighting.captured_match_id, sighting.source, id);
 }
 
-/** Times come from the capture, and are taken as they are: only one that was left out is refused. */
+/** Whether a text was given at all. Times need no other check, since they come from the capture. */
 function isText(value: unknown): boolean {
   return typeof value === 'string' && value !== '';
 }

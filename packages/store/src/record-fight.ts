@@ -96,7 +96,10 @@ function checkedOpening(opening: TeamOpening): TeamOpening {
   throw new StoreError('opening.ateamChance must be between 0 and 1');
 }
 
-/** Crafted packets can add up to more than a number holds, and the statistics could then read none of the fights. */
+/**
+ * Fails for a count that a number cannot hold exactly. Forged packets can add up to one, and the statistics could then
+ * read no fight at all.
+ */
 function count(value: unknown, field: string): number {
   if (Number.isSafeInteger(value) && (value as number) >= 0) return value as number;
   throw new StoreError(`${field} must be a non-negative integer`);
@@ -112,7 +115,7 @@ export function checkRevision(revision: number): void {
   }
 }
 
-/** Notes that the stored fight is good at a revision; false when no fight is stored. */
+/** Notes that the stored fight is still right at a newer revision; false when no fight is stored. */
 export function markFightChecked(
   { driver }: StoreContext,
   matchId: string | SqlInteger,

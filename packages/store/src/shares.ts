@@ -1,5 +1,5 @@
-// The record of what left this computer: each bundle, and per match the digest of what was last shared of it. What left
-// can't be asked again, so a value that makes no sense is refused, also where the types rule it out.
+// Records what left this computer: each bundle, and the digest of what was last shared of each match. Nothing could
+// correct a wrong row later, so senseless values are refused, even those that the types rule out.
 import type { StoreContext } from './context.ts';
 import { integer } from './document-values.ts';
 import type { SqlInteger } from './driver.ts';
@@ -19,7 +19,7 @@ export interface ShareRecordInput {
   bundleVersion: number;
   schemaVersion: number;
   matchIds: readonly (string | SqlInteger)[];
-  /** How many matches it carried: as many as there are ids when left out, and none when null. */
+  /** How many matches the bundle carried. If left out, this is the number of `matchIds`; null means 0. */
   contributions?: number | null;
   bytes?: number | null;
   bundleSha256?: string | null;
@@ -45,7 +45,7 @@ export interface ShareRecord {
 
 export interface SharedContributionsInput {
   digests: ReadonlyMap<string | SqlInteger, string>;
-  /** The share log row of the file that carried them. */
+  /** The id of the exported file's row in `share_log`. */
   shareId: number | null;
   sharedAt?: string;
 }
@@ -124,7 +124,7 @@ function toRecord(row: ShareRow): ShareRecord {
   return { ...row, matchIds: textList(row.matchIds) };
 }
 
-/** Remembers the digests of an exported file, and gives their number. */
+/** Remembers what an exported file contained of each match, and returns the number of matches. */
 export function recordSharedContributions(
   { driver, now }: StoreContext,
   input: SharedContributionsInput,
@@ -142,12 +142,12 @@ export function recordSharedContributions(
   return digests.length;
 }
 
-/** The digest last exported in a file, by match. */
+/** The digest of what was last exported in a file, by match id. */
 export function sharedDigests(context: StoreContext): Map<string, string> {
   return digestsIn(context, 'SELECT match_id, digest FROM shared_contributions');
 }
 
-/** The digest last uploaded, by match. */
+/** The digest of what was last uploaded, by match id. */
 export function uploadedDigests(context: StoreContext): Map<string, string> {
   return digestsIn(context, 'SELECT match_id, digest FROM uploaded_contributions');
 }
@@ -157,7 +157,7 @@ function digestsIn({ driver }: StoreContext, sql: string): Map<string, string> {
   return new Map(rows.map((row) => [row.match_id.toString(), row.digest]));
 }
 
-/** The matches that the exported files carried. */
+/** The ids of all matches in exported files. */
 export function loggedShareMatchIds({ driver }: StoreContext): Set<string> {
   const rows = driver
     .prepare<{ match_ids: string }>(
@@ -168,7 +168,10 @@ export function loggedShareMatchIds({ driver }: StoreContext): Set<string> {
   return new Set(rows.flatMap((row) => textList(row.match_ids)));
 }
 
-/** Records a bundle that the intake service confirmed: one row however often that is told. */
+/**
+ * Records a bundle that the intake service has confirmed. If this is called again for the same bundle, there is still
+ * one row.
+ */
 export function recordUpload(context: StoreContext, input: UploadRecordInput): ShareRecord {
   const { bundleSha256, uploadedAt, share } = input;
   requireDigest(bundleSha256, 'UploadRecordInput.bundleSha256');
@@ -247,7 +250,9 @@ export function shareTotals({ driver }: StoreContext): ShareTotals {
 
 // ---- What is refused. ----
 
-/** The digests of an upload come out of a JSON file, which names matches by texts: a number shows that these do not. */
+/**
+ * The digests of an upload come from a JSON file, in which match ids are texts. So an id that is a number is refused.
+ */
 function digestRows(digests: ReadonlyMap<string, string>, what: string): [bigint, string][] {
   return checkedDigests(digests, what, (key) => (typeof key === 'string' ? idOf(key) : null));
 }
@@ -272,7 +277,7 @@ function requireDigest(value: unknown, what: string): void {
   }
 }
 
-/** Times come from a clock of Orvane's, and are taken as they are: only one that was left out is refused. */
+/** Only refuses a missing time: all others come from Orvane's own clock. */
 function requireInstant(value: unknown, what: string): void {
   if (typeof value !== 'string' || value === '') throw new StoreError(`${what} must be an ISO instant`);
 }

@@ -48,7 +48,7 @@ export interface StoreOptions {
   dataDir: string;
   /** ":memory:" opens a private database. Without a path it is the file in the data directory. */
   databasePath?: string;
-  /** An open driver to use; whoever gives it closes it when the open fails. */
+  /** An open driver to use. If opening the store fails, the caller has to close it. */
   driver?: SqliteDriver;
   /** Used instead of the key file. */
   identityKey?: Uint8Array;
@@ -59,11 +59,11 @@ export interface StoreOptions {
 export class Store {
   readonly dataDir: string;
   readonly databasePath: string;
-  /** What this open migrated. */
+  /** What was migrated when the store was opened. */
   readonly migrations: MigrationOutcome;
-  /** The copy of the database that this open made before it migrated. */
+  /** The path of the copy that was made before migrating; null when none was needed. */
   readonly preMigrationCopy: string | null;
-  /** Where this open put the log of another database that lay beside this one. */
+  /** Where the log of another database, found beside this one, was moved to; null when there was none. */
   readonly foreignLog: string | null;
   readonly #context: StoreContext;
   #open = true;
@@ -127,8 +127,8 @@ export class Store {
   }
 
   /**
-   * A text that is different after each change of matches, players, ratings or notes. Who changes only what units wore
-   * must give their match a new `updated_at`.
+   * A text that is different after each change of matches, players, ratings or notes. A change of gear alone does not
+   * count, so it must come with a new `updated_at` of the match.
    */
   get recordVersion(): string {
     return recordVersion(this.driver);
@@ -144,7 +144,7 @@ export class Store {
     this.driver.close();
   }
 
-  // ---- What can be done with it: each is told where it is defined. ----
+  // ---- The operations of the store. Each is described where it is defined. ----
 
   #on<Args extends unknown[], Answer>(
     operation: (context: StoreContext, ...args: Args) => Answer,

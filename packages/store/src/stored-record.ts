@@ -4,8 +4,8 @@ import type { TeamName } from '@orvane/engine';
 export const SCHEMA_VERSION = 'quillmot-pvp-match-v1';
 
 /**
- * The database keeps its issues and the hash of its core; nothing reads the rest so far. It is made whole all the same:
- * a document that is damaged anywhere has no record, and its match counts in no statistics.
+ * The database keeps only a few values of a record, such as its issues and its hash. The record is made whole all the
+ * same: a match whose document is damaged anywhere has no record, and counts in no statistics.
  */
 export interface StoredMatchRecord {
   schema_version: typeof SCHEMA_VERSION;
@@ -73,7 +73,7 @@ export interface StoredStat {
   value_raw: number | null;
 }
 
-/** What was seen of a unit's stats, for whoever gets a record by itself. The database has it in the unit's row. */
+/** What was seen of a unit's stats. The database does not keep this object: the unit's own row has the stat vector. */
 export interface StatEvidence {
   version: 1;
   mapping_status: 'unverified';
@@ -105,7 +105,7 @@ export interface ProtocolContext {
   observed_server_ports: (number | null)[];
 }
 
-/** The forms of a match document that can be read. The engine writes the second. */
+/** The formats of match documents that can be read. The engine writes "dadadureva-match-v0.3". */
 export const FORMATS = [
   'dadadureva-match-v0.1',
   'dadadureva-match-v0.3',
@@ -151,12 +151,15 @@ export type SideIssue = (typeof SIDE_ISSUES)[number];
 export type MatchIssue = (typeof MATCH_ISSUES)[number];
 export type QualityIssue = `self_${SideIssue}` | `opponent_${SideIssue}` | MatchIssue;
 
-/** Every issue that a record can carry. A match that carries any counts in no statistics; it is shared with them. */
+/**
+ * Every issue that a record can have. A match with any issue counts in no statistics, but it is shared, together with
+ * its issues.
+ */
 export const QUALITY_ISSUES: readonly QualityIssue[] = [
   ...SIDE_ISSUES.map((issue) => `self_${issue}` as const),
   ...SIDE_ISSUES.map((issue) => `opponent_${issue}` as const),
   ...MATCH_ISSUES,
 ];
 
-/** The hold that readers add to a match in conflict. It is no issue of a record. */
+/** The hold that a match in conflict is shown with. It is not among the record's issues. */
 export const REASON_CONFLICTING_IMPORTS = 'conflicting_imports';

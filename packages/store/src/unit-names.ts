@@ -1,8 +1,8 @@
-// Names units by the protocol's unit lookups, for those that were only seen in a draft.
+// Finds unit names in the protocol's lookups, for units that were only seen in a draft.
 
 /**
- * Gives the function that names a unit template: null for one that is not listed. It takes the lookups as text, so that a
- * store can have its names without the engine's reading of them.
+ * Returns a function that gives the name of a unit template, or null if it is not listed. It takes the lookups as text,
+ * so that a store can name units without the engine's code for reading lookups.
  */
 export function catalogUnitNames(unitsJsonText: string): (templateId: number) => string | null {
   const { units } = JSON.parse(unitsJsonText) as { units?: Record<string, UnitEntry | undefined> | null };

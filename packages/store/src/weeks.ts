@@ -5,7 +5,7 @@ import { instant } from './instants.ts';
 const WEEK_START_DAY_UTC = 0;
 const WEEK_START_HOUR_UTC = 19;
 
-/** The source of lists that a match record carried; every other source saw the list in the lobby. */
+/** The source of rotation lists that came with a match. Lists with any other source were seen in the lobby. */
 export const ROTATION_EVIDENCE_SOURCE = 'match-evidence';
 
 const WEEK_MS = 7 * 86_400_000;
@@ -33,7 +33,10 @@ export function ensureWeek({ driver }: StoreContext, weekOf: string): void {
   driver.prepare('INSERT OR IGNORE INTO rotation_weeks (week_of) VALUES (?)').run(weekOf);
 }
 
-/** Offers a list to a week. The first one stays, but one seen in the lobby replaces one from a match record. */
+/**
+ * Stores a week's rotation list if the week has none yet. A list seen in the lobby also replaces one that came with a
+ * match.
+ */
 export function fillWeek(
   { driver }: StoreContext,
   weekOf: string,

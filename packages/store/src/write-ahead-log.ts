@@ -7,13 +7,16 @@ import type { DatabaseSync } from 'node:sqlite';
 const LOG_PAGES = 1000;
 
 /**
- * Each state of the database that a log continues has a name of its own, and the log begins with that name. So the log
- * of a lost database is told from that of the copy in its place (`setForeignLogAside`).
+ * Gives the database a new name, a random number, whenever a new log begins. The log holds that name, too, so that
+ * `setForeignLogAside` can tell whether a log belongs to the database beside it.
  */
 export class WriteAheadLog {
   readonly #database: DatabaseSync;
   readonly #transaction: (work: () => void) => void;
-  /** With so many pages in the log, the next write begins another; the first write of a connection always does. */
+  /**
+   * With this many pages in the log, the next write begins a new log. It is 0 at first, so that the first write of a
+   * connection always does.
+   */
   #limit = 0;
 
   constructor(database: DatabaseSync, transaction: (work: () => void) => void) {
@@ -23,7 +26,7 @@ export class WriteAheadLog {
     database.exec('PRAGMA wal_autocheckpoint = 0');
   }
 
-  /** Turns the database to a log, if it has none yet. */
+  /** Switches the database to a log, if it has none yet. */
   begin(): void {
     // A copy made by `VACUUM INTO` still bears the name of the state that it was made from.
     if (this.#ask('journal_mode').journal_mode !== 'wal') this.#nameState();
@@ -34,16 +37,17 @@ export class WriteAheadLog {
     return this.#pages() >= this.#limit;
   }
 
-  /** Folds the log into the database, and begins another. False when others still read what the log held. */
+  /** Writes the log into the database, and begins a new log. False when other connections still read the old log. */
   renew(checkpoint: 'PASSIVE' | 'TRUNCATE' = 'PASSIVE'): boolean {
     // A checkpoint syncs the log, and so does the next commit: the names need not wait for the disk.
     this.#database.exec('PRAGMA synchronous = NORMAL');
     try {
-      // One name for the database as it will then be, and one that begins the new log with it.
+      // The first name goes into the database with the checkpoint. The second one begins the new log, which also holds
+      // the first.
       this.#nameState();
       const { busy } = this.#ask(`wal_checkpoint(${checkpoint})`);
       this.#nameState();
-      // Pages are left over while another connection reads them. Then the next try waits for more.
+      // Pages that another connection still reads stay in the log. Then the next attempt waits until there are more.
       this.#limit = this.#pages() + LOG_PAGES;
       return Number(busy) === 0;
     } finally {

@@ -6,7 +6,7 @@ import { Store } from '../store.ts';
 import { MATCH_PLAN, type MatchPlan, memoryStore, sessionMatch, TEST_IDENTITY_KEY } from '../test-matches.ts';
 import { parseExact } from './conflicts.ts';
 
-/** Puts a copy of the stored match aside as a conflict, as builds did that compared by content hash alone. */
+/** Records a copy of the stored match as a conflict, as older versions did for every other content hash. */
 function contradict(store: Store, changes: Partial<MatchPlan>): void {
   const incoming = sessionMatch(changes);
   const stored = store.driver
@@ -23,7 +23,7 @@ function contradict(store: Store, changes: Partial<MatchPlan>): void {
   });
 }
 
-test('conflicts that come only from what a copy missed are cleared once', () => {
+test('conflicts that only come from what a copy missed are cleared, once for each database', () => {
   const store = memoryStore();
   const matches = ['1', '2', '3', '4'].map((id) => `910719925474099400${id}`);
   for (const matchId of matches) store.ingest(sessionMatch({ matchId, winner: 'Bteam' }));
@@ -49,7 +49,7 @@ test('conflicts that come only from what a copy missed are cleared once', () => 
   expect(flagged()).toEqual([standing, mixed, bare].map((id) => ({ id })));
 });
 
-test('a corrected side leaves the match in conflict with any other copy', () => {
+test("after the player's side is corrected, the match stays in conflict with other copies", () => {
   const store = memoryStore();
   store.ingest(sessionMatch({ selfAttribution: 'known-uid' }));
   contradict(store, { winner: 'Bteam' });
@@ -57,7 +57,7 @@ test('a corrected side leaves the match in conflict with any other copy', () => 
   expect(store.driver.prepare('SELECT conflict FROM matches').get()).toEqual({ conflict: 1 });
 });
 
-test('stored documents are read with every digit', () => {
+test('large integers in stored documents keep every digit', () => {
   const text = `{"id": ${MATCH_PLAN.matchId}, "low": -9223372036854775808, "small": 5, "real": 1.5e300}`;
   expect(parseExact(text)).toEqual({
     id: BigInt(MATCH_PLAN.matchId),

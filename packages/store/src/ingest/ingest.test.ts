@@ -46,7 +46,7 @@ const rows = (sql: string) => store.driver.prepare(sql).all();
 const match = (): SqlRow => rows('SELECT * FROM matches')[0]!;
 const statusOf = (session: SessionMatch) => store.ingest(session).status;
 
-/** A slice file in the evidence folder. */
+/** Writes a slice file into the evidence folder. */
 function slice(name: string, bytes = name): string {
   const path = join(dataDir, 'evidence', name);
   writeFileSync(path, bytes);
@@ -131,7 +131,7 @@ describe('a new match', () => {
     expect(rows('PRAGMA foreign_key_check')).toEqual([]);
   });
 
-  test('without a document is kept for what the session knew', () => {
+  test('without a document is stored with what the session knew', () => {
     const session = { ...sessionMatch({ status: 'held' }), decoded: null, holds: ['build-failure: x'] };
     expect(store.ingest(session)).toMatchObject({ status: 'imported', contentHash: null, issues: [] });
     expect(match()).toMatchObject({
@@ -143,7 +143,7 @@ describe('a new match', () => {
     expect(rows('SELECT * FROM match_players')).toEqual([]);
   });
 
-  test('whose document makes no record is kept with the reason', () => {
+  test('whose document gives no record is stored with a warning that says why', () => {
     const session = sessionMatch();
     session.decoded!.draft_evidence.issues = Array(101).fill('x');
     expect(statusOf(session)).toBe('imported');
@@ -156,7 +156,7 @@ describe('a new match', () => {
     expect(rows('SELECT count(*) AS n FROM match_units')).toEqual([{ n: 10 }]);
   });
 
-  test('names the parts that its document holds only raw', () => {
+  test('gets a warning for each side and unit that could not be decoded', () => {
     const session = sessionMatch({ selfTeam: null });
     const { Bteam } = session.decoded!.sides;
     Object.assign(session.decoded!.sides, { Ateam: { raw: {} } });
@@ -193,7 +193,7 @@ describe('a new match', () => {
     expect(match().warnings).toContain('Ateam has 5000 units; those after the first 100 are not stored');
   });
 
-  test('fills its week only when all its traffic lies inside', () => {
+  test('gives its week a rotation list only when all its traffic lies in that week', () => {
     const starts = ['2026-09-27T18:55:00.000Z', '2026-09-27T19:05:00.000Z'];
     for (const [index, startedAt] of starts.entries()) {
       store.ingest(sessionMatch({ matchId: `${index + 1}`, startedAt }));
@@ -216,7 +216,7 @@ describe('a new match', () => {
     expect(rows('SELECT DISTINCT level FROM players')).toEqual([{ level }]);
   });
 
-  test('is refused whole when its ids disagree or a row breaks a rule', () => {
+  test('is not stored at all when its ids differ or a row breaks a rule', () => {
     const before = snapshot();
     const other = { ...sessionMatch(), matchId: '42' };
     expect(() => store.ingest(other)).toThrow(
@@ -262,7 +262,7 @@ describe('another copy', () => {
     expect(statusOf(copy)).toBe('duplicate');
   });
 
-  test('that saw the end replaces an unfinished one, which is kept aside', () => {
+  test('that saw the end replaces an unfinished one, which is kept among the orphans', () => {
     const path = slice('1.pcapng');
     store.ingest(sessionMatch({ status: 'unfinished', winner: null, slice: path }));
     const first = match();
@@ -320,7 +320,7 @@ describe('another copy', () => {
     expect(match().break_skill_backfill).toBeNull();
   });
 
-  test('that contradicts the stored one is kept aside once, with its slice', () => {
+  test('that contradicts the stored one is recorded once as a conflict, with its slice', () => {
     store.ingest(sessionMatch({ slice: slice('1.pcapng') }));
     const stored = match();
     const other = sessionMatch({ winner: 'Bteam', slice: slice('2.pcapng') });
@@ -351,8 +351,8 @@ describe('another copy', () => {
 });
 
 describe('the collecting player', () => {
-  test('found on the other side takes the issues and the rank history along', () => {
-    /** A copy in which something of an Ateam unit is unknown. */
+  test('found on the other side gets the issues and the rank history of that side', () => {
+    /** A copy in which the skill levels of an Ateam unit are unknown. */
     const copy = (changes: Partial<MatchPlan>) => {
       const session = sessionMatch(changes);
       const { units } = session.decoded!.sides.Ateam as SideRecord;
@@ -377,7 +377,7 @@ describe('the collecting player', () => {
     expect(store.knownSelfUids()).toEqual([MATCH_PLAN.players.Bteam.uid.toString()]);
   });
 
-  test('is remembered when a verified copy of an unplaced match stays out', () => {
+  test('is remembered from a verified copy of an unplaced match, even if the copy is not stored', () => {
     store.ingest(sessionMatch({ selfTeam: null, frames: 200 }));
     expect(store.knownSelfUids()).toEqual([]);
     expect(statusOf(sessionMatch({ frames: 150 }))).toBe('duplicate');
@@ -387,7 +387,7 @@ describe('the collecting player', () => {
   });
 });
 
-test('a player is known by the latest match, whatever order matches arrive in', () => {
+test('a player has the name of the latest match, whatever order matches are stored in', () => {
   const named = (name: string, matchId: string, startedAt: string) => {
     const { Ateam, Bteam } = MATCH_PLAN.players;
     store.ingest(sessionMatch({ matchId, startedAt, players: { Ateam: { ...Ateam, name }, Bteam } }));

@@ -39,7 +39,7 @@ test('a killed process leaves every match whole or absent, and loses none that w
       expect(parts).toBe(`2 10 48 16 5 1 ${status === 'complete' ? 1 : 0}`);
     }
     for (const [id, status] of told) {
-      // The last match may have got one step further than it could tell.
+      // The process may have been killed after storing a match and before writing so.
       expect([status, 'complete']).toContain(found.get(id));
     }
   }

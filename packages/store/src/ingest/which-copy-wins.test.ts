@@ -58,11 +58,11 @@ const EXPLAINED = { visibilityHashes: { core: ['other core', 'core'], sides: ['s
 const UNEXPLAINED = { visibilityHashes: { core: ['other core'], sides: ['other sides'] } };
 
 const CASES: [string, Partial<PriorFacts>, Partial<Incoming>, IngestDecision][] = [
-  // Nothing to compare.
+  // Copies without a record have nothing to compare.
   ['no record, against a complete match', {}, { contentHash: null }, 'duplicate'],
   ['no record, against an unfinished one', { status: 'unfinished' }, { contentHash: null }, 'duplicate'],
 
-  // A placed copy of a complete match whose player was never found.
+  // The stored match is complete, but the player's side was never found. The copy knows it.
   ['placed at last', UNPLACED_ROW, OTHER_CORE, 'updated'],
   ['placed, with fewer frames', UNPLACED_ROW, { ...OTHER_CORE, matchFrames: 89 }, 'duplicate'],
   [
@@ -85,7 +85,7 @@ const CASES: [string, Partial<PriorFacts>, Partial<Incoming>, IngestDecision][] 
     'updated',
   ],
 
-  // A surer placement.
+  // The copy is surer which side is the player's.
   ['verified, where a known uid had placed', KNOWN_UID, {}, 'updated'],
   ['verified, without a slice', KNOWN_UID, { hasSlice: false }, 'duplicate'],
   ['verified, with a torn slice', KNOWN_UID, { sliceIncomplete: true }, 'duplicate'],
@@ -107,7 +107,7 @@ const CASES: [string, Partial<PriorFacts>, Partial<Incoming>, IngestDecision][] 
   ['the other side, as surely placed', {}, { ...OTHER_CORE, swappedContentHash: 'core' }, 'conflict'],
   ['found by a known uid, where it was verified', {}, { attribution: 'known-uid' }, 'duplicate'],
 
-  // The same match from a better capture.
+  // The copy shows the same match from a better capture.
   [
     'clean, where warnings were, with one more frame',
     { captureWarnings: true },
@@ -130,7 +130,7 @@ const CASES: [string, Partial<PriorFacts>, Partial<Incoming>, IngestDecision][] 
   ['as torn as the stored slice', { sliceIncomplete: true }, { sliceIncomplete: true }, 'duplicate'],
   ['whole but with warnings', { sliceIncomplete: true }, { captureWarnings: true }, 'duplicate'],
 
-  // Repeats and contradictions of a complete match.
+  // Copies that repeat or contradict a complete match.
   ['the same core', {}, {}, 'duplicate'],
   ['the same evidence, decoded otherwise', {}, { ...OTHER_CORE, evidenceHash: 'evidence' }, 'duplicate'],
   ['another core', {}, OTHER_CORE, 'conflict'],

@@ -11,7 +11,7 @@ const SIDES: readonly SideFilter[] = ['self', 'opponent', 'both'];
 
 export function fightStats(context: StoreContext, options: StatsScope & { side: SideFilter }): FightStats {
   const { side } = options;
-  // Whatever deals with fights refuses a side in these words, be it a team or a player's.
+  // Not `checkSide`: functions about fights have their own message for an unknown side.
   if (!SIDES.includes(side)) throw new StoreError(`unknown side ${side}`);
   return fightStatsOf(context, sumsOf(context, weekOfScope(options)), side);
 }

@@ -1,4 +1,4 @@
-// Sums up fights by unit template: the same figures for the store and for any other source of fights.
+// Sums up what units did in fights, by unit template. Fights of the store and of the sample data are counted alike.
 import type { FightStatsRow, SideFilter } from '../../types.ts';
 import { addedUp } from './add-up.ts';
 
@@ -21,7 +21,7 @@ export interface FightUnitOf {
   biggestHit: { damage: number; targetUnitId: number; skillId: number | null } | null;
 }
 
-/** What the units of one template did in some fights. */
+/** What all units of one template did, over several fights. */
 interface FightTally {
   fights: number;
   damage: number;
@@ -31,7 +31,10 @@ interface FightTally {
   healingBounded: number;
   healingUnknown: number;
   turns: number;
-  /** The sum of its shares in the damage of its team, and the number of fights that gave it one. */
+  /**
+   * The unit's share of its team's damage, added up over all fights in which the team dealt any, and the number of
+   * these fights.
+   */
   shares: number;
   sharedFights: number;
   kills: number;
@@ -89,7 +92,7 @@ function addUnit(tally: FightTally, unit: FightUnitOf, teamDamage: number): void
   tally.sharedFights++;
 }
 
-/** Of equal hits the first stays the biggest. */
+/** Of two equally big hits, the earlier one counts as the biggest. */
 function isBigger(hit: { damage: number } | null, than: { damage: number } | null): boolean {
   return hit !== null && (than === null || hit.damage > than.damage);
 }
@@ -124,7 +127,9 @@ function emptyTally(): FightTally {
   };
 }
 
-/** What the fights of several times come to, given with the oldest first. */
+/**
+ * Adds up several tallies. Those of weeks must come with the oldest first, since the first of equally big hits is kept.
+ */
 export function joinTallies(tallies: Iterable<FightTallies>): Map<number, FightTally> {
   return addedUp(tallies, (sum, { biggestHit }) => {
     if (isBigger(biggestHit, sum.biggestHit)) sum.biggestHit = biggestHit;
@@ -146,7 +151,7 @@ export function fightRows(
       avgDamage: tally.damage / tally.fights,
       avgEffective: tally.effective / tally.fights,
       avgTaken: tally.taken / tally.fights,
-      // Where no fight measured any, `healingUnknown` says so.
+      // 0 when healing is unknown in all fights, which `healingUnknown` shows.
       avgHealingGiven: ratio(tally.healing, tally.fights - tally.healingUnknown) ?? 0,
       healingBounded: tally.healingBounded,
       healingUnknown: tally.healingUnknown,
@@ -168,12 +173,12 @@ function ratio(part: number, whole: number): number | null {
   return whole === 0 ? null : part / whole;
 }
 
-/** The one of two, or both, that a side filter asks for. */
+/** The value of the side that a filter asks for, or the values of both sides. */
 export function ofSide<Of>(side: SideFilter, { self, opponent }: Record<'self' | 'opponent', Of>): Of[] {
   return { self: [self], opponent: [opponent], both: [self, opponent] }[side];
 }
 
-/** The figures over fights that are at hand as records. */
+/** The same figures for fights that do not come from the store. */
 export function aggregateFights(
   units: Iterable<FightUnitOf>,
   side: SideFilter,

@@ -49,7 +49,7 @@ describe('a fight', () => {
     expect(store.fightState(matchId)!.opening).toBeNull();
   });
 
-  test('that could not be read takes the place of an earlier one', () => {
+  test('that could not be read replaces what was stored before', () => {
     store.recordFight(FIGHT);
     store.recordFight({ ...FIGHT, state: 'no-fight', revision: 3 });
     expect(store.fightUnits(matchId)).toEqual([]);

@@ -28,7 +28,7 @@ export function listFightsToRefresh({ driver }: StoreContext, revision: number):
 
 export function fightProjectionCounts({ driver }: StoreContext, revision: number): FightProjectionCounts {
   checkRevision(revision);
-  // Grouping them by their state would sort all fights.
+  // With `GROUP BY state`, SQLite would sort all fights.
   const states = driver
     .prepare<FightProjectionCounts['states']>(
       `SELECT
@@ -88,7 +88,7 @@ export function openingForSelf(opening: TeamOpening, selfTeam: TeamName): SelfOp
   };
 }
 
-/** No screen shows them by themselves. */
+/** What each unit did in the fight of one match. Only tests read this so far. */
 export function fightUnits({ driver }: StoreContext, matchId: string | SqlInteger): FightUnitRow[] {
   return driver
     .prepare<

@@ -16,7 +16,7 @@ const change = (sql: string) => store.driver.exec(sql);
 const unitAt = (slot: number) => `side = 'Ateam' AND slot = ${slot}`;
 
 describe('pages', () => {
-  /** Matches by id and start, without anything below them. */
+  /** Inserts matches that have nothing but an id and a start. */
   const insert = (starts: readonly (string | null)[]) => {
     const row = store.driver.prepare(
       `INSERT INTO matches (match_id, started_at, schema_version, status, imported_at, updated_at)
@@ -28,7 +28,7 @@ describe('pages', () => {
     store.listMatches(options).map((match) => Number(match.matchId));
 
   test('reach every match, whichever starts are equal or missing', () => {
-    // Five at each of ten instants and 75 without one: page edges fall inside both.
+    // Each of ten instants has five matches, and 75 have no start. So pages end in the middle of both.
     const instant = (index: number) => `2026-09-23T18:0${index % 10}:00.000Z`;
     insert(Array.from({ length: 125 }, (_, index) => (index < 50 ? instant(index) : null)));
     const pagesOf = (limit: number) => {
@@ -73,7 +73,7 @@ describe('a match', () => {
   });
   const match = () => store.getMatch(matchId)!;
 
-  test('is told in full', () => {
+  test('is shown with everything that was recorded', () => {
     const { self, opponent, sides, ...rest } = match();
     expect(rest).toMatchObject({
       matchId,
@@ -198,7 +198,7 @@ describe('a match', () => {
     expect(roster()).toEqual([1101, 1102, 1103, 1104]);
   });
 
-  test('with a damaged list fails to be read', () => {
+  test('with a damaged list cannot be read', () => {
     change("UPDATE matches SET holds = '['");
     expect(() => store.listMatches()).toThrow(SyntaxError);
     expect(() => match()).toThrow(SyntaxError);
@@ -211,7 +211,7 @@ describe('a match', () => {
   });
 });
 
-test('a match is read in one state, whatever another connection makes of it meanwhile', () => {
+test('a match is read in one state, even if another connection changes it meanwhile', () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-match-'));
   const [reader, writer] = [Store.open({ dataDir }), Store.open({ dataDir })];
   reader.ingest(sessionMatch());
@@ -250,7 +250,7 @@ test('the newest build of a unit is that of another match', () => {
   expect(latest(1101, 'self', '12')).toBe('11');
   expect(latest(1101, 'self', 'x')).toBe('12');
   expect(latest(1101, 'opponent')).toBeNull();
-  // Banned from the draft, it was never fielded.
+  // The unit was banned in the draft, so it was never fielded.
   expect(latest(1105, 'self')).toBeNull();
   expect(store.latestUnitBuild({ templateId: 1201, side: 'opponent' })).toEqual({
     matchId: '13',

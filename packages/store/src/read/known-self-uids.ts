@@ -3,7 +3,10 @@ import { inOrder, rememberedUids } from '../attribution.ts';
 import type { StoreContext } from '../context.ts';
 import { WeekReading } from './week-readings.ts';
 
-/** The uids of the collecting player in a week's matches. One found by a known uid proves nothing new. */
+/**
+ * The collecting player's uids in a week's matches. A match that was placed by a known uid is left out: it proves
+ * nothing new.
+ */
 const VERIFIED = new WeekReading((driver, weekOf) =>
   driver
     .prepare<{ uid: string }>(
@@ -14,7 +17,7 @@ const VERIFIED = new WeekReading((driver, weekOf) =>
     .map(({ uid }) => uid),
 );
 
-/** The uids that a verify request has named, in numeric order. */
+/** The uids proven by a verify request, in numeric order. */
 export function knownSelfUids(context: StoreContext): string[] {
   const verified = VERIFIED.ofAll(context.driver).flatMap(({ facts }) => facts);
   return inOrder([...verified, ...rememberedUids(context)]);

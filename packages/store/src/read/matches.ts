@@ -18,13 +18,13 @@ export interface MatchListOptions {
   /** Only matches that started before this instant. */
   before?: string | null;
   /**
-   * The last match of the page before: the list goes on right behind it. `before` then counts only when that match
-   * is no longer stored, as the instant at which it had started.
+   * The id of the last match of the page before: this page starts with the next older one. `before` is then only used
+   * if that match is no longer stored: it must be the match's start.
    */
   beforeId?: string | SqlInteger | null;
 }
 
-/** The columns of `matches` that a summary needs, and a detail's own. */
+/** The columns of `matches` from which a summary and a detail are made. */
 export interface MatchRow {
   match_id: SqlInteger;
   mode: string | null;
@@ -91,11 +91,11 @@ function pageBehind(
   const last = driver
     .prepare<{ started_at: string | null }>('SELECT started_at FROM matches WHERE match_id = ?')
     .get(id);
-  // Nothing tells any more where the page before ended.
+  // The match is gone and its start was not given: nobody knows where this page begins.
   if (!last && before === null) return [];
   const startedAt = last ? last.started_at : before;
   if (startedAt === null) return page(driver, limit, 'started_at IS NULL AND match_id < ?', id);
-  // In one query, joined by OR, the two conditions would have SQLite sort the whole rest of the history.
+  // The two conditions are not joined by OR in one query, because SQLite would then sort the whole rest of the history.
   const rows = page(driver, limit, '(started_at, match_id) < (?, ?)', startedAt, id);
   return rows.length < limit ? [...rows, ...page(driver, limit - rows.length, 'started_at IS NULL')] : rows;
 }
@@ -133,7 +133,7 @@ function matchSummary(row: MatchRow, sides: Record<TeamName, SideRows>): MatchSu
 
 // ---- One match. ----
 
-/** A thread may ask for it while the main process stores it anew. */
+/** Reads in a snapshot, since a thread may ask for a match while the main process writes it again. */
 export function getMatch(
   context: Pick<StoreContext, 'driver' | 'dataDir'>,
   matchId: string | SqlInteger,

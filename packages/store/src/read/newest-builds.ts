@@ -1,4 +1,5 @@
-// How each player built each unit last. The builds of a large history do not fit into memory: they come a few at a time.
+// Reads how each player last built each unit. It reads a few matches at a time, because the builds of a large history
+// do not fit into memory.
 import type { TeamName } from '@orvane/engine';
 import type {
   BuildGear,
@@ -16,7 +17,10 @@ import { journeyOf, numbersOf } from './values.ts';
 
 interface NewestBuild extends LinedUpBuild {
   mode: string;
-  /** What its stat sheet is made from, put together when asked: most builds are counted without their sheet. */
+  /**
+   * Gives what the unit's stat sheet is made from. It is a function because most builds are counted without their
+   * sheet.
+   */
   sheet: () => StoredUnitDetail;
 }
 
@@ -33,16 +37,16 @@ interface FoundUnit {
 }
 
 const MATCHES_AT_ONCE = 25;
-/** Every start is a text that begins with a digit: this one is later than all. */
+/** A place after all matches: every start begins with a digit, and "~" is sorted behind digits. */
 const AFTER_ALL = { playedAt: '~', matchId: '0' };
 
 /**
- * Goes through the counted matches from the newest back, and hands over each player's newest build of each unit template,
- * and every build of players who are not known. Answers how much that was.
+ * Goes through the counted matches, the newest first. `take` gets each player's newest build of each unit, and all
+ * builds of unknown players. The answer says how many matches, units and players there were.
  */
 export function newestBuilds(driver: SqliteDriver, take: (build: NewestBuild) => void): BuildReach {
   const reach: BuildReach = { counted: 0, units: 0, sides: 0, sidesWithPlayer: 0, knownPlayers: 0 };
-  /** The templates that each player was seen with. */
+  /** The unit templates that were already found, by player. */
   const seen = new Map<string, Set<number>>();
   let page = readSides(driver, AFTER_ALL);
   while (page.length > 0) {
@@ -67,7 +71,7 @@ export function newestBuilds(driver: SqliteDriver, take: (build: NewestBuild) =>
   return { ...reach, knownPlayers: seen.size };
 }
 
-/** The sides of the next counted matches back from one, with their fielded units. */
+/** Both sides of the next counted matches that are older than the given one, with their fielded units. */
 function readSides(
   driver: SqliteDriver,
   { playedAt: before, matchId: beforeId }: Pick<Side, 'playedAt' | 'matchId'>,
@@ -231,7 +235,10 @@ function rawLine(statId: number | null, valueRaw: number | null): StatLine {
   return { statId, stat: null, value: null, valueRaw };
 }
 
-/** The cards work with raw values: a line without one tells them nothing. Unlike sheets, they know no template 0. */
+/**
+ * A piece of gear for the cards. They only use raw values, so stats without one are left out. An unknown template is
+ * null here, but 0 in stat sheets.
+ */
 function rawGear({ templateId, level, setId, mainStat, substats }: GearLine): BuildGear {
   return {
     templateId: templateId || null,

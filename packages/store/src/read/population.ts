@@ -13,7 +13,7 @@ export function checkSide(side: SideFilter): SideFilter {
   throw new StoreError(`side must be one of self, opponent, both; got ${JSON.stringify(side)}`);
 }
 
-/** The week asked for; null for all. */
+/** The start of the week that is asked for; null for all weeks. Fails for any text that is no week start. */
 export function weekOfScope({ weekOf = null }: StatsScope): string | null {
   if (weekOf === null) return null;
   if (isWeekStart(weekOf) && new Date(weekOf).toISOString() === weekOf) return weekOf;
@@ -23,7 +23,7 @@ export function weekOfScope({ weekOf = null }: StatsScope): string | null {
   );
 }
 
-// ---- The matches of each week, by what becomes of them. ----
+// ---- How many matches count, and how many do not. ----
 
 export function statsPopulation(context: StoreContext, scope: StatsScope = {}): StatsPopulation {
   return populationOf(sumsOf(context, weekOfScope(scope)));
@@ -46,7 +46,7 @@ export function statsWeeks(context: StoreContext): StatsWeeks {
   return weeks;
 }
 
-/** How many rosters of the sides asked for the counted matches have. */
+/** How many rosters the counted matches have on one side, or on both. */
 export function rosters({ qualifying }: StatsPopulation, side: SideFilter): number {
   return side === 'both' ? 2 * qualifying : qualifying;
 }

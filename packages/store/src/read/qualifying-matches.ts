@@ -4,7 +4,10 @@ import { RANKED_TYPES } from '../stored-record.ts';
 
 const RANKED = `mode IN (${RANKED_TYPES.map((type) => `'${type}'`).join(', ')})`;
 
-/** Over a row of `matches`; true or false, never NULL, except for a match without a mode. */
+/**
+ * SQL condition for a row of `matches` that counts. It is true or false, and can only be NULL for a match without a
+ * mode.
+ */
 export const QUALIFYING_SQL = `(status = 'complete' AND conflict = 0 AND ${RANKED}
   AND issues = '[]' AND holds = '[]' AND self_team IS NOT NULL)`;
 
@@ -18,7 +21,7 @@ const STANDING_SQL = `CASE
   ELSE 'notRanked'
 END`;
 
-/** How many matches have each standing: of those of a week, or of all. */
+/** Counts the matches of one week, or all matches, by their standing. */
 export function countStandings(
   driver: SqliteDriver,
   week?: { weekOf: string | null },

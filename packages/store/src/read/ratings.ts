@@ -14,8 +14,8 @@ export function ratingTimeline({ driver }: StoreContext): RatingPoint[] {
 }
 
 /**
- * The stored ratings from one instant up to another, without that one. Most ratings are stored twice: as seen in the
- * lobby, and with their match. Those without a time are left out.
+ * The stored ratings seen at `from` or later, but before `to`. Most ratings are stored twice: as seen in the lobby, and
+ * with their match. Ratings without a time are left out.
  */
 export function ratingSightings(
   { driver }: StoreContext,
@@ -24,7 +24,7 @@ export function ratingSightings(
   return readSightings(driver, 'observed_at >= ? AND observed_at < ? ORDER BY observed_at, id', from, to);
 }
 
-/** The newest sighting before an instant; of one account, or of one that is not known, when an account is given. */
+/** The newest rating stored before an instant. With an `account`, ratings of other known accounts are left out. */
 export function ratingSightingBefore(
   { driver }: StoreContext,
   before: string,

@@ -1,4 +1,4 @@
-// How the weekly rotation-ban lists meet what both sides field all the same.
+// How often units on the weekly rotation-ban lists are fielded all the same.
 import type { RotationExposure, RotationExposureRow, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
@@ -25,7 +25,8 @@ export function rotationExposure(context: StoreContext, scope: StatsScope = {}):
     if (entries === null) continue;
     withRotation += matches;
     weeks++;
-    // No list of the game has an entry twice. Where a damaged one does, each counts its matches, and the week counts once.
+    // The game lists no entry twice. If a damaged list does, the matches are counted for each entry, but the week only
+    // once.
     const listed = new Set<string>();
     for (const { game_id: gameId, level } of entries) {
       const key = `${gameId} ${level}`;
@@ -57,7 +58,7 @@ export function rotationExposure(context: StoreContext, scope: StatsScope = {}):
   };
 }
 
-/** A week's list, without the entries that are none; null when it was not observed or is damaged. */
+/** A week's rotation-ban list without its damaged entries; null when no list was seen or the whole list is damaged. */
 function rotationOf(driver: SqliteDriver, week: string | null): RotationEntry[] | null {
   const row = driver
     .prepare<{ entries: string | null }>('SELECT entries FROM rotation_weeks WHERE week_of = ?')

@@ -69,7 +69,7 @@ interface PotentialRow {
   level: number | null;
 }
 
-/** One side's rows: none at all, not even the player's, of a match that was stored without a document. */
+/** The stored rows of one side. If a match was stored without a document, there are none, not even the player's. */
 export interface SideRows<Unit extends UnitRow = UnitRow> {
   team: TeamName;
   player: PlayerRow | null;
@@ -135,7 +135,7 @@ export function readSideDetails(driver: SqliteDriver, matchId: SqlInteger): Reco
   return { Ateam: rowsOf('Ateam'), Bteam: rowsOf('Bteam') };
 }
 
-// ---- What they tell. ----
+// ---- The records made from the rows. ----
 
 export function sideSummary({ team, player, units }: SideRows): SideSummary {
   const starLinkLevel = player?.star_link_level ?? null;
@@ -166,7 +166,7 @@ export function sideDetail(rows: SideDetailRows): SideDetail {
   };
 }
 
-/** In draft order when the draft was seen, else as the battle lists the units. */
+/** The units in draft order. If the draft was not seen, they come in the order of the battle. */
 function roster(units: readonly UnitRow[]): UnitSummary[] {
   const drafted = units
     .filter((unit) => unit.roster_index !== null)
@@ -180,7 +180,10 @@ function isFielded(unit: UnitRow): boolean {
   return unit.fielded === 1;
 }
 
-/** The level that all of a side's fielded units share. A battle that levels its units shows it on each. */
+/**
+ * The level that all fielded units of a side share, else null. Units that were drafted but did not fight are shown with
+ * it.
+ */
 function uniformLevel(units: readonly UnitRow[]): number | null {
   const [level = null, ...others] = new Set(units.filter(isFielded).map((unit) => unit.level));
   return others.length === 0 ? level : null;
@@ -242,7 +245,7 @@ function substat({ stat_id: statId, stat, value, value_raw: valueRaw }: StoredSu
   return { statId, stat, value, valueRaw };
 }
 
-/** An element of a piece's list of substats. */
+/** One entry of a gear piece's stored `substats`. */
 export interface StoredSubstat {
   stat_id: number | null;
   stat: string | null;

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { memoryStore, sessionMatch } from '../test-matches.ts';
 
-test('the slice of a match is told as it was recorded', () => {
+test('the slice of a match is given as it was recorded', () => {
   const store = memoryStore();
   store.ingest(sessionMatch({ matchId: '1', slice: 'evidence/1.pcapng' }));
   store.ingest(sessionMatch({ matchId: '2' }));

@@ -11,7 +11,7 @@ export interface CommittedSlice {
   sha256: string | null;
 }
 
-/** Where the slice lies, whether or not anything was recorded of the file. */
+/** The slice that a match names, even if nothing was recorded of the file; null when the match names none. */
 export function committedSlice({ driver, dataDir }: StoreContext, matchId: string): CommittedSlice | null {
   const row = driver
     .prepare<{ evidence_path: string | null; bytes: number | null; sha256: string | null }>(
@@ -26,7 +26,7 @@ export function committedSlice({ driver, dataDir }: StoreContext, matchId: strin
   return { path: resolveEvidencePath(dataDir, evidence_path), bytes, sha256 };
 }
 
-/** What a file can be held against before it is read as the slice. */
+/** The size and digest that the slice file should have; null when they were not recorded. */
 export function recordedSlice(context: StoreContext, matchId: string): RecordedSlice | null {
   const slice = committedSlice(context, matchId);
   return slice === null || slice.bytes === null ? null : { bytes: slice.bytes, sha256: slice.sha256 };

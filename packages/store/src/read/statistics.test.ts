@@ -83,7 +83,7 @@ test('an answer follows every change, also one made by another program', () => {
   other.exec("DELETE FROM match_units WHERE slot = 0 AND side = 'Ateam'");
   other.close();
   expect(fielded()).toBe(3);
-  // What a transaction sees of itself is forgotten when it fails.
+  // Answers from within a transaction are forgotten when it fails.
   const failed = () =>
     file.driver.transaction(() => {
       file.driver.exec("DELETE FROM match_units WHERE side = 'Ateam'");
@@ -110,7 +110,7 @@ test('a unit takes its name from the matches counted, then from any match, then 
   expect(store.banStats().rows.find(({ templateId }) => templateId === 1301)?.name).toBe('Catalog name');
 });
 
-test('a list that is no list makes a week unknown', () => {
+test('a week with a damaged rotation list counts as unknown', () => {
   store.ingest(sessionMatch());
   const coverage = () => {
     const { withRotation, rotationUnknown, weeks } = store.rotationExposure().denominators;
@@ -139,7 +139,7 @@ test('no match is left out or counted twice, however many began at the same time
   expect(newest).toEqual(Array(8).fill('109'));
 });
 
-test('a build names a rating only where it was seen', () => {
+test('a build has a rating only where one was seen', () => {
   store.ingest(sessionMatch({ rating: null }));
   store.ingest(sessionMatch({ matchId: '2', startedAt: '2026-09-24T18:00:00.000Z' }));
   change(`

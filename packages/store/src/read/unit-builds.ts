@@ -24,7 +24,7 @@ export interface UnitBuildQuery {
   excludeMatchId?: string | SqlInteger | null;
 }
 
-/** Where a unit was last fielded. */
+/** The latest match in which a unit fought; null when there is none. */
 export function latestUnitBuild({ driver }: StoreContext, query: UnitBuildQuery): UnitBuildRef | null {
   const { templateId, side, excludeMatchId = null } = query;
   if (!Number.isInteger(templateId)) return null;
@@ -41,7 +41,7 @@ export function latestUnitBuild({ driver }: StoreContext, query: UnitBuildQuery)
   return build ?? null;
 }
 
-// ---- All builds at once. A large history has too many: its cards read `newestBuilds`, which tests hold against these. ----
+// ---- All builds at once. Only tests read them, to check `newestBuilds`: a large history has too many. ----
 
 const TIMED_CTE = `WITH counted AS (
   SELECT match_id, started_at, self_team, opponent_rating_candidate FROM matches
@@ -141,7 +141,7 @@ function readBuilds(context: StoreContext): UnitBuilds {
   };
 }
 
-/** The newest match first, and in it the collecting player's units. */
+/** The newest match comes first, and within each match the collecting player's units. */
 function unitRows(driver: SqliteDriver): UnitRow[] {
   return driver
     .prepare<UnitRow>(
@@ -162,7 +162,7 @@ function unitRows(driver: SqliteDriver): UnitRow[] {
     .all();
 }
 
-/** The gear or the potentials of the fielded units, in their order. */
+/** The gear or the potentials of each fielded unit, by `unitKey`. */
 function partsByUnit<Row extends UnitKey, Part>(
   driver: SqliteDriver,
   table: string,
@@ -200,7 +200,7 @@ function gearOf(row: GearRow): BuildGear {
   };
 }
 
-/** The reports work with raw values: a substat without one tells them nothing. */
+/** Reports only use raw values, so a substat without one is left out. */
 function statRef({ stat_id: statId, value_raw: valueRaw }: StoredSubstat): StatRef[] {
   return valueRaw === null ? [] : [{ statId, valueRaw }];
 }

@@ -8,8 +8,8 @@ export function flagOf(column: number | null): boolean | null {
 }
 
 /**
- * The items of a column's JSON list; none when it holds no list. A damaged text fails the read: the player must not see a
- * list that is silently shorter than what was stored.
+ * The items of a column's JSON list; none when the column holds no list. Fails for damaged JSON: otherwise the player
+ * would see a list that silently lacks something.
  */
 export function listOf<Item>(column: string | null): Item[] {
   const list = column === null ? null : JSON.parse(column);

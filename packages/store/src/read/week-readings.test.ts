@@ -12,7 +12,7 @@ const NEWEST_WEEK = '2026-09-27T19:00:00.000Z';
 let dataDir: string;
 let store: Store;
 
-/** Eleven matches of a past week, one of them unfinished, and one of the newest week. */
+/** Stores eleven matches of a past week, one of them unfinished, and one match of the newest week. */
 beforeEach(() => {
   dataDir = mkdtempSync(join(tmpdir(), 'orvane-weeks-'));
   store = Store.open({ dataDir });
@@ -101,7 +101,7 @@ test.each<[string, () => unknown]>([
   fresh.close();
 });
 
-test('a stored match has no other week than its own read again', () => {
+test('storing a match has only its own week read again', () => {
   answers(store);
   play('201', '2026-10-01');
   const lists = vi.spyOn(store.driver, 'lists');
@@ -120,7 +120,7 @@ test('an answer shows one state of the store, whatever another process stores wh
   storeAnother();
   const { driver } = store;
   const { prepare, lists } = driver;
-  // Between any two queries.
+  // Stores another match before each query.
   vi.spyOn(driver, 'prepare').mockImplementation((sql) => {
     storeAnother();
     return prepare.call(driver, sql) as never;

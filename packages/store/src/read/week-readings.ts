@@ -1,4 +1,4 @@
-// Reads matches week by week, and remembers what each week came to: most of them never change again.
+// Reads matches week by week, and remembers what was read of each week: most weeks never change again.
 import type { SqliteDriver } from '../driver.ts';
 import { weekVersions } from './changes.ts';
 
@@ -27,7 +27,7 @@ export class WeekReading<Facts> {
     });
   }
 
-  /** Reads what `ofAll` would have to read, one week a step. */
+  /** Reads in advance what `ofAll` will need. Each step reads one week. */
   *readAhead(driver: SqliteDriver): Generator<void, void> {
     for (const weekOf of matchWeeks(driver)) {
       driver.snapshot(() => this.#factsOf(driver, weekOf, weekVersions(driver)(weekOf)));
@@ -46,7 +46,7 @@ export class WeekReading<Facts> {
   }
 }
 
-/** The oldest first; null stands before all for the matches without a week. */
+/** The weeks that have matches, the oldest first. Null comes before them if there are matches without a week. */
 function matchWeeks(driver: SqliteDriver): (string | null)[] {
   return driver
     .prepare<{ weekOf: string | null }>('SELECT DISTINCT week_of AS weekOf FROM matches ORDER BY week_of')

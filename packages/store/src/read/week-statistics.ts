@@ -6,24 +6,26 @@ import { type FightTallies, type FightUnitOf, joinTallies, tallyFights } from '.
 import { countStandings, noStandings, QUALIFYING_SQL, type Standing } from './qualifying-matches.ts';
 
 export interface WeekSums {
-  /** How many matches have each. */
+  /** How many matches have each standing. */
   standings: Record<Standing, number>;
-  /** The units of the matches that do not count, for their names. */
+  /** The units of matches that do not count. Only their names are used. */
   otherUnits: ReadonlyMap<number, Named>;
   self: SideSums;
   opponent: SideSums;
   preBans: BanSums;
   draftBans: BanSums;
   firstPicks: ReadonlyMap<FirstPickRow['firstPick'], Results>;
-  /** What opponents opened the draft with when theirs was the first pick, and how the player fared. */
+  /**
+   * The units that opponents picked as the very first of a draft, and the collecting player's results in these matches.
+   */
   openers: ReadonlyMap<number, Results & Named>;
   fights: FightCounts;
 }
 
-/** What the teams of one side did. */
+/** What all teams of one side did: the collecting player's, or the opponents'. */
 export interface SideSums {
   units: ReadonlyMap<number, UnitUse>;
-  /** By the team's four units, ascending, with commas in between. */
+  /** The key is the template ids of a team's four units in ascending order, joined by commas. */
   compositions: ReadonlyMap<string, Results>;
   draftObserved: number;
   preBanObserved: number;
@@ -38,13 +40,13 @@ interface Results {
 
 interface UnitUse extends Named {
   fielded: number;
-  /** Fewer than `fielded` when a team had the unit twice. */
+  /** How many teams had the unit. Fewer than `fielded` when a team had the unit twice. */
   teams: number;
   wins: number;
   losses: number;
   drafted: number;
   openedWith: number;
-  /** The sum of its places in the drafts, from 1. */
+  /** The unit's places in all drafts, added up. The first place is 1. */
   picks: number;
   bannedInDraft: number;
   preBanned: number;
@@ -57,7 +59,7 @@ export interface BanSums {
   units: ReadonlyMap<number, Record<'self' | 'opponent', number>>;
 }
 
-/** How far the fights are read, and how the opening speed roll went. Only summarised fights have an opening. */
+/** How many fights have been read, and how the opening speed roll went. Only summarised fights have an opening. */
 export interface FightCounts {
   withFight: number;
   pending: number;
@@ -84,7 +86,7 @@ export function sumUpWeek(driver: SqliteDriver, weekOf: string | null): WeekSums
   };
 }
 
-/** What several weeks come to, given with the oldest of them first. */
+/** Adds up the sums of several weeks, which must come with the oldest first. */
 export function joinSums(weeks: readonly WeekSums[]): WeekSums {
   const standings = weeks.map((week) => week.standings);
   const fights = weeks.map((week) => week.fights);
@@ -114,7 +116,9 @@ function joinBans(bans: readonly BanSums[]): BanSums {
   return { ...total({ complete: 0 }, bans), units: addedUp(bans.map(({ units }) => units)) };
 }
 
-/** Adds the counts to a sum that begins with zeros. What else the records hold is left out. */
+/**
+ * Adds up the counts of several records into `sum`, which begins with zeros. Fields that are no numbers are skipped.
+ */
 function total<Counts extends object>(sum: Counts, all: readonly NoInfer<Counts>[]): Counts {
   for (const counts of all) addNumbers(sum, counts);
   return sum;
@@ -134,7 +138,9 @@ interface Team {
   won: boolean | null;
   firstPick: 0 | 1 | null;
   preBan: number | null;
-  /** False when its row was lost, which only a damaged database shows: then its draft does not count as observed. */
+  /**
+   * False when the player's row is missing, as in a damaged database. The team's draft then does not count as observed.
+   */
   hasPlayer: boolean;
   units: Unit[];
 }
@@ -143,7 +149,7 @@ interface Unit extends Named {
   templateId: number | null;
   isFielded: 0 | 1;
   isBanned: 0 | 1;
-  /** Its place in the draft, from 0. */
+  /** The unit's place in its side's draft, from 0; null when it was not seen there. */
   pick: number | null;
 }
 
@@ -208,7 +214,7 @@ function fillInUnits(driver: SqliteDriver, matches: readonly Match[]): void {
   }
 }
 
-/** For `json_each`, whose key is then the place of a match in the list. */
+/** The match ids as JSON for `json_each`. Its `key` is then the index of a match in `matches`. */
 function idsOf(matches: readonly Match[]): string {
   return `[${matches.map(({ matchId }) => matchId).join()}]`;
 }
@@ -307,7 +313,7 @@ function sumUpDraftBans(matches: readonly Match[]): BanSums {
   for (const { self, opponent } of matches) {
     if (!isDraftObserved(self) || !isDraftObserved(opponent)) continue;
     complete++;
-    // It is the other side that removes a unit from a team's draft.
+    // A unit in one side's draft is banned by the other side.
     for (const templateId of draftBansOf(self)) countBan(units, templateId, 'opponent');
     for (const templateId of draftBansOf(opponent)) countBan(units, templateId, 'self');
   }
