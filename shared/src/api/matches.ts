@@ -70,7 +70,10 @@ export interface MatchSummaryView {
   self: SideView;
   opponent: SideView;
   opponentRating: number | null;
-  /** Why the match is held, in English as stored. `holdInfo` has one entry for each, from which the page words it. */
+  /**
+   * Why the match is held, the issues of its data, and a conflict, each once: a complete match can have some too. In
+   * English as stored; `holdInfo` has one entry for each, from which the page words it.
+   */
   holds: string[];
   holdInfo: HoldInfo[];
   conflict: boolean;
@@ -364,6 +367,7 @@ export interface MatchDetailView extends MatchSummaryView {
   };
   selfAttribution: 'verify' | 'known-uid' | null;
   winnerTeam: string | null;
+  /** What is wrong with the match's data, such as "result_unknown". `holds` lists these too. */
   issues: string[];
   giveUpAckSeen: boolean | null;
 }

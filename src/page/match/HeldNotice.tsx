@@ -13,8 +13,7 @@ export function HeldNotice({ detail }: { detail: MatchDetailView }) {
       {holds.length > 0 && (
         <ul className="match__holds mute">
           {holds.map((hold, at) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: the holds of a match have an order and no state
-            <li key={at}>{holdText(hold, holdInfoAt(detail, at), selfTeam)}</li>
+            <li key={hold}>{holdText(hold, holdInfoAt(detail, at), selfTeam)}</li>
           ))}
         </ul>
       )}

@@ -31,7 +31,7 @@ export function holdText(hold: string, info: HoldInfo, selfTeam: TeamName | null
 export function heldNotice(detail: MatchDetailView): string | null {
   const { status, holds, issues, capture } = detail;
   if (status === 'complete') return holds.length === 0 ? null : t('match.notice.notCounted');
-  // A capture that missed the start also leaves issues in the match's data. These are no further reason.
+  // `holds` lists the issues of the match's data too. These never hold a match.
   const otherHolds = holds.flatMap((hold, at) => (issues.includes(hold) ? [] : holdInfoAt(detail, at)));
   if (status === 'held' && otherHolds.length > 0 && otherHolds.every(isLostStart))
     return t('match.notice.startLost');

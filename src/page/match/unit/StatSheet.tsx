@@ -100,9 +100,8 @@ function HeldSheet({ sheet }: { sheet: UnitSheet }) {
         {t('unit.sheet.held')}
       </p>
       <ul className="sheet__holds">
-        {sheet.holds.map(({ issue, release }, at) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the holds have an order and no state
-          <li key={at}>
+        {sheet.holds.map(({ issue, release }) => (
+          <li key={issue.text}>
             <p>{codedNode(issue)}</p>
             <p className="mute small">{codedNode(release)}</p>
           </li>
