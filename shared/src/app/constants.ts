@@ -2,7 +2,7 @@
 
 export const APP_NAME = 'Orvane';
 
-/** How many matches one match-list request may ask for. */
+/** How many matches, or boss attempts, one request may ask for. */
 export const MATCHES_LIST_LIMIT = { min: 1, max: 500, default: 50 } as const;
 
 /** Lengths count UTF-16 code units, as an input field's own limit does. */
@@ -15,13 +15,14 @@ export type PlayRegion = (typeof PLAY_REGIONS)[number];
 /** The button that accepts sharing: the Share screen quotes it in every language. */
 export const SHARE_ACCEPT_LABEL = 'Share my matches · 分享';
 
+/** The limits of what the player types in the settings. `retention` is about the evidence slices of matches. */
 export const SETTINGS_BOUNDS = {
   retentionDays: { min: 1, max: 3650 },
   retentionCount: { min: 1, max: 100_000 },
   feedUrlLength: { max: 2048 },
 } as const;
 
-/** For how many days, or of how many attempts, the frames of boss attempts may be kept. */
+/** For how many days, or of how many attempts, the frames of boss attempts may be kept, which is a setting of its own. */
 export const RETENTION_BOUNDS = {
   'keep-days': { min: 1, max: 3650 },
   'keep-count': { min: 1, max: 1_000_000 },

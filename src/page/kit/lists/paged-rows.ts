@@ -1,11 +1,11 @@
 // A list that starts with its newest rows and loads older ones on request. When something new is stored, as many rows
 // as before are loaded again.
+import { MATCHES_LIST_LIMIT } from '@orvane/shared';
 import { useReducer, useState } from 'react';
 import { type AsyncState, errorMessage, useAsync } from '../requests.ts';
 import { cursorPaging, type FirstLoad, type ListPage } from './paging.ts';
 
-/** The most that one request may ask for. */
-const REQUEST_LIMIT = 500;
+const REQUEST_LIMIT = MATCHES_LIST_LIMIT.max;
 
 interface PageRequest {
   limit: number;

@@ -1,5 +1,5 @@
 // A unit's skills as small tiles with their levels.
-import type { PairedSkill, UnitDetail } from '@orvane/shared';
+import { type PairedSkill, type UnitDetail, WIRE_SKILL_LEVEL_POSITIONS } from '@orvane/shared';
 import { formatInteger } from '../../kit/formatters.ts';
 import { skillSlotLabel, skillSlotLetter, skillSlotRank, skillSlotTerm } from '../../kit/labels.ts';
 import { Icon } from '../../kit/layout.tsx';
@@ -9,7 +9,7 @@ import { type TipContent, tipProps } from '../../kit/tips.ts';
 import './SkillTiles.css';
 
 /** The slots whose levels are in the captured list. */
-const LEVELLED_SLOTS: ReadonlySet<string | null> = new Set(['basic', 'special', 'hyper', 'astand']);
+const LEVELLED_SLOTS: ReadonlySet<string | null> = new Set(Object.keys(WIRE_SKILL_LEVEL_POSITIONS));
 
 /** The captured skill levels as text. The first entry and entries of 0 belong to no skill. */
 export function wireLevelsText(levels: readonly (number | null)[]): string {
