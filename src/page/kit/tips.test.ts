@@ -46,11 +46,11 @@ test.each([
 test('the tips of a table leave in sight what is compared in it', () => {
   const row = { left: 236, top: 300, width: 700, height: 34 };
   expect(roomBeside(row)).toBe(222);
-  expect(placeBeside(row, BUBBLE, WINDOW)).toEqual({ left: 30, top: 300, above: false });
-  expect(placeBeside({ ...row, top: 560 }, BUBBLE, WINDOW)).toEqual({ left: 30, top: 492, above: false });
+  expect(placeBeside(row, BUBBLE, WINDOW)).toEqual({ left: 30, top: 300 });
+  expect(placeBeside({ ...row, top: 560 }, BUBBLE, WINDOW)).toEqual({ left: 30, top: 492 });
   expect(roomBeside({ left: 12 })).toBeNull();
 
   const head = { left: 400, top: 200, width: 100, height: 20 };
-  expect(placeAbove(head, BUBBLE, WINDOW)).toEqual({ left: 350, top: 94, above: true });
-  expect(placeAbove({ ...head, top: 50 }, BUBBLE, WINDOW)).toEqual({ left: 350, top: 76, above: false });
+  expect(placeAbove(head, BUBBLE, WINDOW)).toEqual({ left: 350, top: 94 });
+  expect(placeAbove({ ...head, top: 50 }, BUBBLE, WINDOW)).toMatchObject({ left: 350, top: 76 });
 });

@@ -49,14 +49,14 @@ test('a tier floor goes without its name where that would lie on the one above',
   ]);
 });
 
-test('a session without a point to draw is an empty band when it is shown alone', () => {
+test('a session without a point to draw is shown alone as an empty band, on the axis of 0 to 100', () => {
   const repeated = played([2380], [2380]).map((point, at) =>
     at === 1 ? { ...point, matchId: null } : point,
   );
   expect(chartLayout(repeated, [], 800).bands).toHaveLength(1);
   const alone = chartLayout(repeated, [], 800, 1);
   expect([alone.bands[0]?.session, alone.path, alone.xLabels]).toEqual([1, '', []]);
-  expect(alone.yTicks).toEqual([-20, 0, 20, 40, 60, 80, 100, 120]);
+  expect(alone.yTicks).toEqual(chartLayout(played([0, 100]), [], 800).yTicks);
 });
 
 test('the step of the axis is round', () => {

@@ -71,6 +71,7 @@ export function chartLayout(
 
   const ratings = placed.map(({ point }) => point.rating);
   // Not `Math.min(...ratings)`, as years of ratings are more values than a call takes arguments.
+  // Without a point to draw, the axis is the one for ratings from 0 to 100.
   const low = ratings.reduce((a, b) => Math.min(a, b), ratings[0] ?? 0);
   const high = ratings.reduce((a, b) => Math.max(a, b), ratings[0] ?? 100);
   const step = niceStep(Math.max(high - low, 50), 5);

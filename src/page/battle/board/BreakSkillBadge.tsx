@@ -18,7 +18,7 @@ export function BreakSkillBadge({ info, state, acting }: BreakSkillBadgeProps) {
   const { breakPoints, icon, name } = info;
   const { points, cooldown, isReady } = standing(info, state);
   const tip = badgeTip(info, state);
-  const domain = state?.domain ?? null;
+  const deployed = state?.domain ?? null;
   return (
     <span
       className="break-skill"
@@ -45,11 +45,11 @@ export function BreakSkillBadge({ info, state, acting }: BreakSkillBadgeProps) {
         </span>
       )}
       {cooldown > 0 && <span className="mute">{t('board.breakSkill.cooldownChip', { n: cooldown })}</span>}
-      {domain !== null && (
+      {deployed !== null && (
         <span className="break-skill__domain">
           {rich('board.breakSkill.domainChip', {
-            domain: <span {...(domain.name !== null && gameText())}>{domainName(domain)}</span>,
-            n: domain.turnsLeft,
+            domain: <span {...(deployed.name !== null && gameText())}>{domainName(deployed)}</span>,
+            n: deployed.turnsLeft,
           })}
         </span>
       )}
@@ -93,7 +93,7 @@ function badgeTip(info: BreakSkillInfo, state: BreakSkillBoard | null): TipConte
   };
 }
 
-/** The domain's name, length and description; only the description if the catalog lacks one of the others. */
+/** The domain's name or number, its length and its description; only the description if one of the others is missing. */
 function domainText(domain: NonNullable<BreakSkillInfo['domain']>): string | null {
   const { id, name, desc, turns } = domain;
   if (turns === null || (id === null && name === null)) return desc;

@@ -32,7 +32,7 @@ test('a plate tells what the step changed, and nothing at the first step', () =>
   expect(words(row([fallen], [now]))).toMatch(/Dahlia −400 down barrier −50$/);
 });
 
-test('much toughness is a bar with its count, and a broken one says so', () => {
+test('toughness is a row of points, or a bar with its count when there are many; broken toughness says so', () => {
   const tough = (maxToughness: number, toughness: number) => {
     const units = fight().units.map((unit) => ({ ...unit, maxToughness }));
     return markup(row([unitBoard(6, { toughness })], [], { units }));
@@ -43,7 +43,7 @@ test('much toughness is a bar with its count, and a broken one says so', () => {
   expect(tough(0, 0)).not.toContain('Toughness');
 });
 
-test('a domain without a name bears its number, and says only what it does without either', () => {
+test("a Break Skill's tip calls a domain without a name by its number, and only describes one without either", () => {
   const tip = (id: number | null) => {
     const domain = { id, name: null, desc: 'Slows every foe.', turns: 3 };
     return markup(<BreakSkillBadge info={{ ...BREAK_SKILL, domain }} state={null} acting={false} />);
@@ -53,7 +53,7 @@ test('a domain without a name bears its number, and says only what it does witho
   expect(tip(null)).not.toMatch(/null|Domain Deployment/);
 });
 
-test('a minion that fell earlier makes room beside a boss, the boss itself never does', () => {
+test("a boss's team leaves out minions that fell before the step, but never the boss", () => {
   const down = { hp: 0, alive: false };
   const boss = unitBoard(6, { ...down, maxHp: 90_000 });
   const minions = [unitBoard(7, down), unitBoard(1)];
@@ -65,7 +65,7 @@ test('a minion that fell earlier makes room beside a boss, the boss itself never
   expect(markup(row([boss], [], attempt))).not.toContain('Nova Force');
 });
 
-test('a fight is shown however many units its steps list', () => {
+test('a forged fight with 160,000 units in its steps can still be drawn', () => {
   const [step] = fight().steps;
   const board = { self: teamBoard([]), opponent: teamBoard(Array(20).fill(unitBoard(6))) };
   const long = { steps: Array(8000).fill({ ...step, board }) };

@@ -212,8 +212,8 @@ function PlateRoom({ effects }: { effects: number }) {
 }
 
 /**
- * Leaves out minions that fell before this step, as a boss keeps calling new ones. The boss itself always stays: it is
- * the unit with the most health.
+ * Once a boss has called more minions than it began with, those that fell before this step are left out. The boss itself
+ * always stays: it is the unit with the most health.
  */
 function bossUnits(
   units: readonly UnitBoard[],

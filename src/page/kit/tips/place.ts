@@ -17,12 +17,13 @@ type Box = Size & { left: number; top: number };
 interface Place {
   left: number;
   top: number;
-  /** Whether the bubble is above the trigger. */
-  above: boolean;
 }
 
-/** Below the trigger and centred, or above if there is no room below. Never past the window's edges. */
-export function placeTip(trigger: Box, bubble: Size, viewport: Size): Place {
+/**
+ * Below the trigger and centred, or above if there is no room below. Never past the window's edges. `above` tells which
+ * it is; the bubble looks the same either way.
+ */
+export function placeTip(trigger: Box, bubble: Size, viewport: Size): Place & { above: boolean } {
   const left = centred(trigger, bubble, viewport);
   const below = trigger.top + trigger.height + TIP_GAP;
   const lowest = viewport.height - TIP_EDGE - bubble.height;
@@ -36,14 +37,14 @@ export function placeTip(trigger: Box, bubble: Size, viewport: Size): Place {
 export function placeAbove(trigger: Box, bubble: Size, viewport: Size): Place {
   const top = trigger.top - bubble.height - TIP_GAP;
   if (top < TIP_EDGE) return placeTip(trigger, bubble, viewport);
-  return { left: centred(trigger, bubble, viewport), top, above: true };
+  return { left: centred(trigger, bubble, viewport), top };
 }
 
 /** To the left of a table's row, so that the whole table stays in sight. */
 export function placeBeside(row: Box, bubble: Size, viewport: Size): Place {
   const lowest = viewport.height - TIP_EDGE - bubble.height;
   const top = Math.max(TIP_EDGE, Math.min(row.top, lowest));
-  return { left: row.left - TIP_GAP - bubble.width, top, above: false };
+  return { left: row.left - TIP_GAP - bubble.width, top };
 }
 
 /** How wide a bubble to the left of a row may be, or null if there is too little room. */
