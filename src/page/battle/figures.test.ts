@@ -27,7 +27,7 @@ test('a speed roll carries the sign of the roll', () => {
   ]);
 });
 
-test('shares stay on their scale, and nothing is a share of nothing', () => {
+test('a share is never below 0% or above 100%, and 0 or a dash if the whole is 0', () => {
   expect([percent(50, 200), percent(300, 200), percent(-1, 200), percent(5, 0)]).toEqual([25, 100, 0, 0]);
   expect([pct(3, 4), pct(0, 0), bp(1250), bp(10_000)]).toEqual(['75%', '–', '12.5%', '100%']);
 });

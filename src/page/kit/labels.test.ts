@@ -228,7 +228,7 @@ test('skill slots have the game’s words, by their catalog and their packet nam
   ]);
 });
 
-test('counts and rates', () => {
+test('records, win rates, Break Skill levels, digests and skipped matches are worded', () => {
   expect([recordLabel(3, 2, 0), recordLabel(1200, 3, 1)]).toEqual(['3 – 2', '1,200 – 3, 1 undecided']);
   expect([formatWinRate(null), formatWinRate(0.545)]).toEqual(['no decided match', '55%']);
   expect([breakSkillLevel(5, 5), breakSkillLevel(5, null)]).toEqual([

@@ -34,7 +34,7 @@ describe('the draft', () => {
     });
   });
 
-  it('claims no more than was seen', () => {
+  it('numbers no pick in the draft if the first picker is unknown, and none at all if a pick is missing', () => {
     expect(numbers(null)).toEqual([null, null, null, null, null]);
     expect(pickTip({ own: 3, draft: null }, sideRef('opponent', null)).label).toBe("Bteam's 3rd pick");
     expect(pickMarks({ roster: roster.slice(1), firstPick: true })).toBeNull();

@@ -12,7 +12,7 @@ describe('the ladder', () => {
     mark('eternium', 1500),
   ];
 
-  it('reads a tier key from its end', () => {
+  it('splits a tier key into the tier and its division', () => {
     expect(
       ['grandMaster-5', 'a-b-12', 'eternium', '-5'].map((key) => Object.values(tierParts({ key }))),
     ).toEqual([
@@ -39,7 +39,7 @@ describe('the ladder', () => {
     expect(ladderPosition(800, [...tiers, mark('gold-0', 800)])?.current.key).toBe('gold-0');
   });
 
-  it('has no place without a rating or a table', () => {
+  it('has no place for what is no number, or without tiers', () => {
     expect([ladderPosition(Number.NaN, tiers), ladderPosition(950, [])]).toEqual([null, null]);
   });
 });

@@ -68,7 +68,7 @@ test.each<[lineup: string, facts: Partial<OpeningView>, verdict: string]>([
   expect(words(openingVerdict(opened(lineup, facts), names))).toBe(verdict);
 });
 
-test('units of equal speed keep their places', () => {
+test('units of equal speed are placed by the line-up, and never count as overtaken by each other', () => {
   const { units } = opened('1:177 6:182 2:182');
   expect(units.map((unit) => speedPlace(unit, units))).toEqual([3, 1, 2]);
   expect(overtakes(units).map(({ ahead, behind }) => [ahead.unitId, behind.unitId])).toEqual([
@@ -77,7 +77,7 @@ test('units of equal speed keep their places', () => {
   ]);
 });
 
-test('a row tells its bounds, and the spread only where it matters', () => {
+test("a row's tip tells the range of the roll, and how far off all rolls may be only if it is much", () => {
   const tip = (facts: Partial<OpeningView>) => {
     const opening = opened('1:177 6:182', facts);
     return openingRowTip(opening.units[1]!, opening, names).meta;

@@ -5,7 +5,7 @@ import { markup, words } from '../test-words.ts';
 import { Luck } from './luck.tsx';
 import { FightSummary, fateLine, healedFact } from './summary.tsx';
 
-test('all damage stands on one scale, and what is not known is never 0', () => {
+test("the bars of both teams' damage have one scale, and unknown healing is not shown as 0", () => {
   const { summary } = fight();
   const log = fight({
     summary: {
@@ -48,7 +48,7 @@ test('a unit that fell is told apart from one that came back', () => {
   expect(healedFact('got', 0, 0)).toBeNull();
 });
 
-test('luck names the guards, and says where there was nothing to be lucky with', () => {
+test('the luck table names the units that guarded, and has a dash where nothing was rolled', () => {
   const guard = (guardUnitId: number) => ({
     stepIndex: 0,
     attackerUnitId: 1,

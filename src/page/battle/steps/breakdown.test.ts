@@ -42,7 +42,7 @@ test('hits that read alike share a line, whatever their rolls', () => {
   expect(breakdownLines([other, other, other])[0]).toMatch(/^hits 1–3: /);
 });
 
-test('the tip counts the hits that do not add up, and is none without a hit', () => {
+test('the tip counts the hits that do not add up, and is empty without a hit', () => {
   const tip = breakdownTip({ breakdowns: [breakdown(), breakdown({ identitiesHold: false })] });
   expect(tip.meta?.at(-1)).toBe("1 hit whose figures do not add up: the log's notes name it");
   expect(breakdownTip({ breakdowns: [] })).toEqual({});

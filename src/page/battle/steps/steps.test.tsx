@@ -109,7 +109,7 @@ test.each<[string, StepEvent, string]>([
   expect(words(body(event))).toBe(shown);
 });
 
-test('an unplaced result takes no tone', () => {
+test('a result has no colour if it is unknown which side was the player', () => {
   const result: StepEvent = { kind: 'result', winner: 'self', winnerRaw: 'AteamWin', turns: null };
   expect(markup(body(result))).toMatch(/data-tone="victory".*You won/);
   const unplaced = markup(body(result, { selfTeam: null }));
