@@ -1,4 +1,5 @@
-// Ends with the code of a refused launch, and says why, when the application would refuse these options.
+// Checks launch options. If the application would refuse them, this prints the reason and ends with the same exit code
+// as a refused launch.
 import { launchRefusal } from '../src/main/application/refusal.ts';
 import { parseLaunchOptions } from '../src/main/contracts/launch-options.ts';
 import { isPackaged } from '../src/main/contracts/runtime.ts';

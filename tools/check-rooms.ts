@@ -1,6 +1,6 @@
-// Checks every file against the table of rooms in ARCHITECTURE.md: it may import from its own room and from those that
-// the table names, from some of them only types. No imports run in a circle: of two files or folders side by side, only
-// one may need the other, also by way of others.
+// Checks the imports of every file against the table of rooms in ARCHITECTURE.md. A file may import from its own room
+// and from the rooms that the table names, from some of those only types. Imports may not run in a circle: of two files
+// or folders side by side, only one may need the other, even by way of a third.
 import { globSync, readFileSync } from 'node:fs';
 import { dirname, join, posix } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -17,10 +17,10 @@ interface Room {
 const ROOT = join(dirname(fileURLToPath(import.meta.url)), '..');
 const HEAD = /^\| room \|.*\| may import \|$/m;
 const NAMES = /`([^`]+\/)`/g;
-/** Finds each import: whether it is for types only, and what it names. */
+/** Finds each import: whether it imports only types, and the name of what it imports. */
 const IMPORT = /(?:^(?:import|export)\b( type\b)?[^;'"]*?\bfrom |^import |\bimport\()'([^']+)'/gm;
 
-/** The rooms of the first table whose head is that of `HEAD`. */
+/** Reads the rooms from the first table whose head matches `HEAD`. */
 export function readRooms(document: string): Room[] {
   const table = document.slice(document.search(HEAD)).split('\n\n', 1)[0]!;
   return table.split('\n').flatMap((row) => {
@@ -35,7 +35,7 @@ function namesIn(cell: string): string[] {
   return [...cell.matchAll(NAMES)].map(([, name]) => name!);
 }
 
-/** What is wrong with the imports of one file, each as a line for a person. */
+/** Finds the wrong imports of one file, and describes each in a line of text. */
 export function checkImports(rooms: readonly Room[], file: string, source: string): string[] {
   const room = roomOf(rooms, file);
   if (!room) return [`${file} stands in no room of the table in ARCHITECTURE.md`];
@@ -49,7 +49,8 @@ export function checkImports(rooms: readonly Room[], file: string, source: strin
 }
 
 /**
- * The innermost room around a path. There is none for a folder that the table lacks while it names others beside it.
+ * The innermost room that a path belongs to. A folder has no room if the table lacks it but names other folders beside
+ * it.
  */
 function roomOf(rooms: readonly Room[], path: string): Room | undefined {
   const around = rooms.filter(({ folder }) => path.startsWith(folder));
@@ -59,7 +60,7 @@ function roomOf(rooms: readonly Room[], path: string): Room | undefined {
   return isDivided && path.includes('/', room.folder.length) ? undefined : room;
 }
 
-/** The circles of imports among files or folders that stand side by side, each as a line for a person. */
+/** Finds circles of imports among files or folders that stand side by side, and describes each in a line of text. */
 export function findCircles(sources: ReadonlyMap<string, string>): string[] {
   const needs = new Map<string, Set<string>>();
   for (const [file, source] of sources)
@@ -82,14 +83,14 @@ export function findCircles(sources: ReadonlyMap<string, string>): string[] {
   return circles;
 }
 
-/** The two files, or the folders around them, at the place where their paths part. */
+/** The first parts of two paths that differ: two files, or two folders that stand side by side. */
 function sideBySide(a: string, b: string): [string, string] {
   const [names, others] = [a.split('/'), b.split('/')];
   const parting = names.findIndex((name, at) => name !== others[at]) + 1;
   return [names.slice(0, parting).join('/'), others.slice(0, parting).join('/')];
 }
 
-/** The path behind an import, or null for what comes from outside. */
+/** The path of an imported file or package, or null when it does not belong to this project. */
 function targetOf(file: string, name: string): string | null {
   if (name.startsWith('.')) return posix.join(posix.dirname(file), name);
   const [scope, own, ...rest] = name.split('/');

@@ -1,4 +1,4 @@
-// Opens the application on the page's sources: a change of the page shows at once.
+// Opens the application with the page served from its sources, so that a change of the page shows at once.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { fileURLToPath } from 'node:url';
@@ -11,8 +11,8 @@ const application = spawn(process.execPath, [MAIN, ...process.argv.slice(2)], {
   stdio: 'inherit',
   env: { ...process.env, ORVANE_PAGE: server.address },
 });
-// A signal is passed on, and this process waits until the application has ended. On Windows the console tells both of
-// them, and kill() would end the application at once.
+// Passes signals on to the application and waits until it has ended. On Windows the console already sends them to both
+// processes, and `kill()` would end the application at once.
 const pass = (signal: NodeJS.Signals) => process.platform !== 'win32' && application.kill(signal);
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, pass);
 const [code] = await once(application, 'exit');

@@ -1,4 +1,4 @@
-// What the project's commands are for, and what the window can be opened with.
+// The help texts of the project's commands and of the window's options.
 
 const WINDOW_OPTIONS = `
   --fixture                  shows sample data; --fixture-seed=N shows other matches, --fixture-drift a changed game
@@ -22,7 +22,7 @@ npm run generate              all data files of the invented game
 node tools/run.mjs picture --help
                               a picture of any screen over the sample data`;
 
-/** The first argument that the help above does not name, or that lacks its "="; undefined when there is none. */
+/** The first argument that the help above does not name, or that lacks its "=". Undefined when all are right. */
 export function unknownOption(args) {
   const known = WINDOW_OPTIONS.match(/--[\w-]+=?/g);
   return args.find((arg) => !known.includes(arg.replace(/=.+$/s, '=')));

@@ -177,7 +177,7 @@ describe('a live capture', () => {
     expect(await line()).toBe('! Dumpcap exited (signal SIGKILL); restarting in 1 s.');
     expect(await line()).toBe('Recording goes on.');
 
-    // Nothing but its start and its end names a match.
+    // Only the packets at the start and the end of a match have its id.
     const nameless = playScenario('match', { seed: 3, start: Date.now() });
     for (const frame of nameless.frames) frame.captured = ![1609, 612].includes(frame.packetId);
     const told = line();
@@ -196,7 +196,7 @@ describe('a live capture', () => {
       const played = playScenario('match', { seed, start: Date.now() });
       await playLive(played, { speed: Infinity });
       expect(await line()).toContain(`! Match ${played.matches[0]!.matchId} could not be stored`);
-      // Until the status is told again.
+      // By then, the capture has reported its status again.
       await wait(600);
     }
     capture.kill('SIGINT');
@@ -205,7 +205,7 @@ describe('a live capture', () => {
 
   test.each<[string, (capture: Awaited<ReturnType<typeof startCapture>>) => void]>([
     ['its terminal is closed', ({ capture }) => capture.kill('SIGHUP')],
-    // It notices once it has something to tell.
+    // The command notices this as soon as it has something to print.
     ['nobody reads on what it prints', ({ killProgram }) => killProgram()],
   ])('stores the match in play when %s', async (when, end) => {
     const run = await startCapture(when);

@@ -45,7 +45,7 @@ reads an invented evening that comes with the project, and keeps it apart from y
   --json           prints one JSON object a line: every match, then the result`;
 
 const SAMPLE = fileURLToPath(new URL('sample/evening.pcapng', import.meta.url));
-/** Only a file of at least this size shows its progress: a smaller one is read at once. */
+/** Files of at least this size show their progress. Smaller ones are read too quickly for that. */
 const LONG_FILE_BYTES = 16 * 1024 * 1024;
 
 const OUTCOMES: Record<IngestStatus, string> = {
@@ -63,7 +63,7 @@ interface Call {
   json: boolean;
 }
 
-/** What was asked for on the command line; null when that cannot be made out. */
+/** Reads the command line. Gives null when its arguments are wrong. */
 function readCall(): Call | null {
   try {
     const { values, positionals: files } = parseArgs({
@@ -92,7 +92,7 @@ function readCall(): Call | null {
   }
 }
 
-/** A new folder each time, so that the first look always shows new matches. */
+/** Makes a new folder each time, so that the sample's matches are always new. */
 function sampleFolder(): string {
   return mkdtempSync(join(tmpdir(), 'orvane-sample-'));
 }
@@ -107,7 +107,7 @@ class Printer {
     this.#context = { store, view: () => view };
   }
 
-  /** Without names and pictures a match is shown by its ids. */
+  /** The names of units and gear. When they cannot be read, matches are shown with ids instead. */
   #catalog(): Catalog | null {
     try {
       return createCatalog();
@@ -129,7 +129,10 @@ class Printer {
     if (this.#json) console.log(JSON.stringify(result));
   }
 
-  /** For the person at the terminal: a program that reads the output is not bothered with it. */
+  /**
+   * Prints a note for the person at the terminal. With --json it goes to standard error, so that a program reading the
+   * output does not get it.
+   */
   note(text: string): void {
     if (this.#json) console.error(text);
     else console.log(text);
@@ -138,12 +141,12 @@ class Printer {
 
 // ---- Files. ----
 
-/** A match that the history refused, with its evidence kept or lost. */
+/** Whether the message says that a match could not be stored, with its evidence kept or lost. */
 function isNotStored({ code }: CodedMessage): boolean {
   return code === 'import.not-stored' || code === 'import.not-stored-lost';
 }
 
-/** Whether every file was read to its end and every match in it stored. */
+/** Imports the files. Gives true when every file was read to its end and every match in it was stored. */
 async function importFiles(
   { pipeline, attempts: { cosmo } }: History,
   printer: Printer,
@@ -179,7 +182,7 @@ function summaryOf({ matches, warnings, fatal }: ImportResult): string[] {
   return [...found, ...warnings.map(({ text }) => `! ${text}`)];
 }
 
-/** What became of the boss attempts, in the words of the window. */
+/** Tells how many boss attempts were stored, with the same texts as the window. */
 function attemptLines(tally: CosmoImportTally | null): string[] {
   if (tally === null) return [];
   const { read, added, notKept, failed } = tally;
@@ -193,7 +196,7 @@ function attemptLines(tally: CosmoImportTally | null): string[] {
 
 // ---- The network. ----
 
-/** Records until the person at the terminal, or trouble, ends it. */
+/** Records until the person at the terminal ends it, or until it fails. */
 async function record(pipeline: Pipeline, printer: Printer, adapter: string): Promise<boolean> {
   pipeline.on('match-closed', ({ match, ingest }) => {
     if (ingest !== null) printer.match(ingest);
@@ -213,7 +216,8 @@ async function record(pipeline: Pipeline, printer: Printer, adapter: string): Pr
   });
   const stop = () => void pipeline.stop();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, stop);
-  // As when the terminal is closed: nobody is there to end it later.
+  // Stops the recording when nothing can be printed any more, for example because the terminal was closed. Nobody could
+  // stop it later.
   for (const output of [process.stdout, process.stderr]) output.on('error', stop);
   printer.note('Looking at the network ...');
   const { state, interfaceName } = await pipeline.runLive(adapter === 'auto' ? null : adapter);
@@ -225,7 +229,7 @@ async function record(pipeline: Pipeline, printer: Printer, adapter: string): Pr
 
 // ---- The history. ----
 
-/** What the person at the terminal can do something about. */
+/** An error that the person at the terminal can do something about. */
 class Trouble extends Error {}
 
 async function main({ files, live, dataDir, json }: Call): Promise<boolean> {
@@ -285,7 +289,7 @@ function openHistory(dataDir: string, { schemas, lookups, unitName }: Protocol):
   return { store, attempts, pipeline };
 }
 
-/** A match that the history could not take last time, say on a full disk, is in its evidence. */
+/** Stores matches from their evidence that could not be stored last time, for example because the disk was full. */
 async function storeLeftMatches(
   { store, pipeline }: History,
   { schemas, lookups }: Protocol,
@@ -309,7 +313,7 @@ function orTrouble<Result>(work: () => Result, words: (cause: unknown) => string
 }
 
 const call = readCall();
-// A program that reads the output, such as `head`, may stop before all is printed. The import goes on.
+// A program that reads the output, such as `head`, may stop before everything is printed. The import then goes on.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 try {
   if (call === null) process.exitCode = 2;

@@ -3,7 +3,7 @@ import { count, type MatchDetailView, type SideView, shortened } from '@orvane/s
 
 const PRINTED_DATE = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
 
-/** Some lines: when it was, how it ended, what it did to the rating, and who fought. */
+/** Describes a match in a few lines: when it was played, how it ended, how the rating changed, and who fought. */
 export function matchText(match: MatchDetailView, outcome: string): string {
   const { playedAt, self, opponent, opponentRating, selfTeam } = match;
   const when = playedAt === null ? 'at an unknown time' : PRINTED_DATE.format(new Date(playedAt));

@@ -1,5 +1,5 @@
-// The whole application in this process, with its window open but out of sight, for tools that ask what the player's page
-// asks.
+// Runs the whole application in this process with a hidden window, for tools that send the same requests as the
+// player's page.
 import { servePage } from '../src/main/application/page-files.ts';
 import { start } from '../src/main/application/start.ts';
 import { createShell } from '../src/main/shell/browser-shell.ts';
@@ -29,7 +29,7 @@ export async function openApplication(dataDir: string): Promise<OpenedApplicatio
           return options.answer(channel, ...request);
         };
         const window = await shell.openWindow({ ...options, answer, hidden: true });
-        // Nobody is there to answer a question.
+        // Nobody sees the hidden window, so every question is answered with "cancel".
         window.ask = async ({ cancel }) => cancel;
         void ready.promise.then(() => shown.resolve(window));
         return window;

@@ -17,7 +17,7 @@ export function stop(message, code = 1) {
 function pinnedNode() {
   const system = `${process.platform === 'win32' ? 'win' : process.platform}-${process.arch}`;
   const program = process.platform === 'win32' ? 'node.exe' : 'node';
-  // npm has it under the second name for Macs with Apple's own processors.
+  // On Macs with Apple's own processors, the npm package has the second name.
   for (const name of [`node-${system}`, `node-bin-${system}`]) {
     const path = join(ROOT, 'node_modules', name, 'bin', program);
     if (existsSync(path)) return path;
@@ -29,7 +29,7 @@ function pinnedNode() {
 }
 
 /**
- * The bounds make Node collect garbage sooner: Orvane then takes a third less memory while it imports or captures
+ * These limits make Node collect garbage sooner: Orvane then takes a third less memory while it imports or captures
  * beside the game. The other settings are for Linux, where freed memory would mostly stay with the process.
  */
 export const LEAN = {
@@ -39,9 +39,7 @@ export const LEAN = {
   MALLOC_MMAP_THRESHOLD_: '65536',
 };
 
-/**
- * The environment of every script: the pinned Node is first on PATH, and compiled sources have a folder to be kept in.
- */
+/** The environment of every script. The pinned Node is first on PATH, and Node keeps compiled sources in a folder. */
 function environment(options = {}) {
   const path = [dirname(pinnedNode()), BIN, process.env.PATH].join(delimiter);
   const cache = join(ROOT, 'node_modules', '.cache', 'node');
@@ -55,7 +53,7 @@ export function node(script, args, options = {}) {
     stdio: 'inherit',
     env: environment(options),
   });
-  // On Windows the console tells the script itself, and kill() would give it no time to end in order.
+  // On Windows the console sends the signal to the script too, and `kill()` would end the script at once.
   const pass = process.platform === 'win32' ? () => {} : (signal) => child.kill(signal);
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, pass);
   return new Promise((resolve) => child.once('exit', (code, signal) => resolve(signal ? 1 : (code ?? 1))));

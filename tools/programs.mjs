@@ -1,4 +1,5 @@
-// Finds the programs that npm does not bring, and installs them on Debian or names the command that does.
+// Finds the programs that npm does not install. Missing ones are installed on Debian; elsewhere the command for that is
+// named.
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
@@ -78,7 +79,7 @@ export async function windowProblem() {
     return 'This computer has no display for the window.';
   if (await hasBrowser()) return null;
   const isRoot = process.getuid?.() === 0;
-  // Without a network, or on a Debian that has no such package, there is still the look in the terminal.
+  // If this fails, for example without a network, the matches can still be shown in the terminal.
   if (isRoot && onPath('apt-get') && installDebian(['chromium']) && (await hasBrowser())) return null;
   const command = `${onPath('snap') ? 'snap' : 'apt-get'} install chromium`;
   const how = onPath('apt-get')

@@ -5,7 +5,10 @@ import { LEAN, node, stop } from './pinned-node.mjs';
 import { buildPage, installPackages } from './prepare.mjs';
 import { installPrograms, windowProblem } from './programs.mjs';
 
-/** Opens the application on the page's sources; the window around the page is built. */
+/**
+ * Opens the application with the page served from its sources. The scripts of the window around the page come from a
+ * build.
+ */
 async function dev(args) {
   const problem = await windowProblem();
   if (problem !== null) stop(problem);

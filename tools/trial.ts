@@ -42,13 +42,13 @@ async function until(what: string, isSo: () => Promise<boolean>): Promise<void> 
 }
 
 async function launch(...args: string[]): Promise<void> {
-  // It tells of pictures that are gone when the trial is over.
+  // Its output is dropped: it names pictures that are deleted at the end of the trial.
   const child = spawn(process.execPath, [APPLICATION, ...args], { stdio: ['ignore', 'ignore', 'inherit'] });
   const [code] = await once(child, 'exit');
   if (code !== 0) throw new Error(`The launch with ${args.join(' ')} ended with code ${code}`);
 }
 
-/** Pictures in accented English, where the launch fails over a text that was not translated. */
+/** Takes pictures in accented English. The launch fails if a text has not been translated. */
 function picture(folder: string, walk: string): Promise<void> {
   const data = ['--fixture', '--locale=en-XA', `--data-dir=${join(folder, `data of ${walk}`)}`];
   return launch(...data, `--screenshot-dir=${join(folder, walk)}`, `--screenshot-walk=${walk}`);
@@ -56,8 +56,8 @@ function picture(folder: string, walk: string): Promise<void> {
 
 const folder = mkdtempSync(join(tmpdir(), 'orvane-trial-'));
 const record = join(folder, 'record');
-// Without root, the right to capture belongs to dumpcap's own file. The application tells how to give it to the dumpcap
-// that it finds, which must then be the real one.
+// Only root can capture with the stand-in for dumpcap. For other users, the right to capture belongs to the file of the
+// real dumpcap, so the application must find that one.
 if (process.getuid?.() === 0) process.env.PATH = hearingOnlyThis(join(folder, 'bin'));
 await recordMatch(record);
 console.log('The application recorded a match and quit.');

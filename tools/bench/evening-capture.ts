@@ -1,4 +1,5 @@
-// The large capture that imports are measured with: an evening's matches, among all else that went over the network.
+// Makes the large capture for measuring imports: the matches of one evening, among a download that went over the same
+// network.
 import { closeSync, mkdtempSync, openSync, rmSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,7 +9,7 @@ import { captureBytes, type Played, playEvening } from '../traffic/index.ts';
 const FILE_BYTES = 500e6;
 /** The payload of a full packet, in bytes. */
 const PAYLOAD = 1460;
-/** Where the capture time lies in a packet's block, and the TCP sequence number. */
+/** The places of the capture time and of the TCP sequence number in a packet's block. */
 const TIME = { start: 12, end: 20 };
 const SEQUENCE_AT = 28 + 14 + 20 + 4;
 
@@ -29,7 +30,7 @@ export function eveningCapture(matches: number): string {
   let sequence = 0;
   for (const [index, start] of packets.entries()) {
     writeSync(file, game.subarray(start, packets[index + 1]));
-    // The packets of the download have the capture time of the game's packet before them.
+    // Each packet of the download gets the capture time of the game's packet before it.
     game.copy(other, TIME.start, start + TIME.start, start + TIME.end);
     for (let count = 0; count < between; count++) {
       other.writeUInt32BE(sequence, SEQUENCE_AT);

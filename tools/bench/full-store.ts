@@ -1,4 +1,4 @@
-// Fills a store with any number of matches: a season played and stored for real, then copied with other ids and dates.
+// Fills a store with any number of matches: one season is played and stored, then copied with other ids and dates.
 import { Store } from '@orvane/store';
 import type { Protocol } from '../../src/main/pipeline/protocol.ts';
 import { storeSeason } from './season-history.ts';
@@ -6,12 +6,12 @@ import { storeSeason } from './season-history.ts';
 const SEASON_MATCHES = 300;
 /** A season's length, in whole weeks, so that a copied match stays on its day of the week. */
 const SEASON_DAYS = 8 * 7;
-/** How far the game's match ids rise in a season: they carry the seconds in their upper half. */
+/** How far the game's match ids rise in a season: their upper half is a time in seconds. */
 const SEASON_IDS = BigInt(SEASON_DAYS * 24 * 60 * 60) << 32n;
 
 type Driver = Store['driver'];
 
-/** The tables with rows of a match. `draft_events` is left out, since no screen needs it. */
+/** The tables that have rows for each match. `draft_events` is left out, since no screen needs it. */
 const TABLES = [
   'matches',
   'match_players',
@@ -24,7 +24,7 @@ const TABLES = [
   'evidence_files',
 ];
 
-/** Stores at least so many matches. */
+/** Stores at least the given number of matches. */
 export function fillStore(dataDir: string, protocol: Protocol, matches: number): void {
   const store = Store.open({ dataDir, unitName: protocol.unitName });
   const { driver } = store;
@@ -41,7 +41,7 @@ export function fillStore(dataDir: string, protocol: Protocol, matches: number):
   store.close();
 }
 
-/** Adds an earlier season, its matches in the order in which they were played. */
+/** Copies the season to an earlier time. Its matches stay in the order in which they were played. */
 function addSeason(driver: Driver, season: number, selfUid: string): void {
   const days = season * SEASON_DAYS;
   const moment = (column: string) => `strftime('%Y-%m-%dT%H:%M:%fZ', ${column}, '-${days} days')`;

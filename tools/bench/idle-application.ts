@@ -1,5 +1,5 @@
-// Opens the application on a data directory and tells what its main process takes while nobody asks for anything. In a
-// process of its own, which holds nothing else.
+// Opens the application on a data directory, and prints how much memory and processor time its main process takes while
+// nobody asks for anything. It runs in a process of its own, so that nothing else is counted.
 import { setTimeout as sleep } from 'node:timers/promises';
 import { openApplication } from '../opened-application.ts';
 

@@ -1,6 +1,6 @@
-// Measures an import, from the capture file to the stored matches, beside two programs that read the same file:
-// sha256sum, which only looks at its bytes, and tshark, which follows its first connection. And the same import in the
-// window, beside the one in the terminal.
+// Measures an import, from the capture file to the stored matches. Two programs that read the same file are measured
+// for comparison: sha256sum, which only reads its bytes, and tshark, which follows its first connection. The same
+// import is also measured in the application's window.
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -16,7 +16,10 @@ import { type Measurement, withinLimit } from './measurement.ts';
 
 const MATCHES = 100;
 const SELF = fileURLToPath(import.meta.url);
-/** All are measured in turns, so that they meet the same load. The fastest of so many rounds counts. */
+/**
+ * How many rounds are measured. Each program runs once in every round, so that all meet the same load. The fastest
+ * round of each counts.
+ */
 const ROUNDS = 3;
 
 interface Reading {
@@ -34,7 +37,7 @@ export async function bench(): Promise<Measurement[]> {
   for (let round = 0; round < ROUNDS; round++) {
     hashing.push(run('sha256sum', [capture]).ms);
     following.push(run('tshark', ['-q', '-z', 'follow,tcp,raw,0', '-r', capture]).ms);
-    // A process of its own: peak memory counts from a process's start.
+    // The import runs in a process of its own, since peak memory counts from the start of a process.
     readings.push(JSON.parse(run(process.execPath, [SELF, capture]).output));
     inWindow.push(JSON.parse(run(process.execPath, [SELF, capture, '--window']).output));
   }

@@ -1,5 +1,5 @@
-// Measures what a live capture costs: while a match is played, the processor time of Orvane and of the capture program;
-// after many matches, the memory that they leave behind.
+// Measures what a live capture costs: the processor time of Orvane and of the capture program during one match, and the
+// memory that is still in use after many matches.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
@@ -14,9 +14,12 @@ import { hearingOnlyThis, playLive, playScenario } from '../traffic/index.ts';
 import { heldAfter } from './long-evening.ts';
 import { type Measurement, withinLimit } from './measurement.ts';
 
-/** The match is played this much faster than a person would, and its cost is spread over the time it really takes. */
+/**
+ * The match is played this many times as fast as a person would play it. Its cost is then divided by the time that a
+ * real match takes.
+ */
 const SPEED = 40;
-/** What the system counts processor time in. */
+/** Linux counts processor time in this unit. */
 const TICKS_PER_SECOND = 100;
 
 const FEW_MATCHES = 40;
@@ -58,7 +61,9 @@ async function processorCost(): Promise<Measurement[]> {
   return [withinLimit('a live capture in a match, of one core', (100 * Number(cost)) / seconds, 3, '%')];
 }
 
-/** Captures until its input ends, then prints the seconds of processor time that this took. */
+/**
+ * Captures until this process's standard input ends, then prints how many seconds of processor time the capture took.
+ */
 async function watch(): Promise<void> {
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
   const { schemas, lookups, unitName } = loadProtocol();
@@ -66,7 +71,7 @@ async function watch(): Promise<void> {
   const pipeline = new Pipeline({ dataDir, store, schemas, lookups });
   const { state, lastError } = await pipeline.runLive('lo');
   if (state !== 'capturing') throw new Error(lastError?.text);
-  // The capture program begins with the head of its file: from then on it hears everything.
+  // The capture program first writes the head of its file. From then on, it hears everything.
   while (pipeline.status().counters.bytes === 0) await new Promise((done) => setTimeout(done, 20));
   const start = process.cpuUsage();
   console.log('capturing');
@@ -85,7 +90,7 @@ async function watch(): Promise<void> {
 }
 
 function processorSeconds(pid: number): number {
-  // The name before the numbers can hold blanks.
+  // The program's name stands in brackets before the numbers, and may contain spaces.
   const numbers = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]!.split(' ');
   return (Number(numbers[11]) + Number(numbers[12])) / TICKS_PER_SECOND;
 }

@@ -1,4 +1,5 @@
-// Captures a long evening live, and tells what of it stays in memory; in a process of its own, which holds nothing else.
+// Captures a long evening live, and prints how much memory stays in use. It runs in a process of its own, so that
+// nothing else is counted.
 import { spawnSync } from 'node:child_process';
 import { createReadStream, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -9,7 +10,7 @@ import { scripted } from '../../src/main/pipeline/test-capture.ts';
 import { openPipeline } from '../../src/main/pipeline/test-pipeline.ts';
 import { playEvening, writeCapture } from '../traffic/index.ts';
 
-/** Heap and buffers in MB, after each of these numbers of live matches. */
+/** The memory of heap and buffers in MB, after each of these numbers of live matches. */
 export function heldAfter(matches: readonly number[]): number[] {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
   const path = join(folder, 'evening.pcapng');
@@ -42,7 +43,7 @@ async function watch(path: string, matches: readonly number[]): Promise<number[]
 }
 
 async function heldNow(): Promise<number> {
-  // Some memory is only let go in the turn after it was found to be garbage.
+  // Node frees some memory only a moment after it has found it to be unused.
   for (let round = 0; round < 3; round++) {
     globalThis.gc!();
     await sleep(50);

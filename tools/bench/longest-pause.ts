@@ -1,4 +1,4 @@
-// Tells how long the main process let others wait at most while it did some work.
+// Measures the longest time for which some work kept the main process from doing anything else.
 
 /** The longest time in ms between two turns of the event loop, from the moment the work begins. */
 export async function longestPause(work: () => Promise<unknown>): Promise<number> {

@@ -1,4 +1,4 @@
-// Measures how long a player waits for a match, for its fight, and for the next step of it.
+// Measures how long a player waits for a match to open, for its fight, and for the fight's next step.
 import type { Browser } from 'playwright-core';
 import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { fightTimes } from '../page/fight-times.ts';
@@ -7,7 +7,10 @@ import { painted, watchWork } from '../page/page-work.ts';
 import { sampleAnswers } from '../page/sample-answers.ts';
 import { type Measurement, withinLimit } from './measurement.ts';
 
-/** The fastest of so many rounds counts: other programs slow the same computer down for seconds at a time. */
+/**
+ * How many rounds are measured. The fastest one counts, because other programs slow the same computer down for seconds
+ * at a time.
+ */
 const ROUNDS = 8;
 
 export async function bench(): Promise<Measurement[]> {

@@ -1,15 +1,15 @@
-// What a benchmark reports: a figure, and what it is held to.
+// What a benchmark reports: a measured figure, and the figure that it is compared with.
 
 export interface Measurement {
   /** What was done, in a few words. */
   work: string;
   measured: number;
   unit: 'ms' | 'MB' | '%';
-  /** Another program that did the same input in the same run, or "limit". */
+  /** The name of another program that read the same input in the same run, or "limit". */
   against: string;
   /** The other program's figure, or the limit itself, in the same unit. */
   reference: number;
-  /** The most that the figure may be of the reference. */
+  /** The highest allowed ratio of `measured` to `reference`. */
   bar: number;
 }
 

@@ -1,4 +1,5 @@
-// Measures what the main process takes while nobody asks for anything, with 10,000 matches: memory and processor time.
+// Measures how much memory and processor time the main process takes while nobody asks for anything, with 10,000 stored
+// matches.
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -17,7 +18,7 @@ export async function bench(): Promise<Measurement[]> {
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
   try {
     fillStore(dataDir, loadProtocol(), MATCHES);
-    // Whoever compiles the sources takes memory for it, once.
+    // The first start compiles the sources, which takes memory. So the second start is measured.
     run(dataDir, '0');
     const { memoryMB, processor } = JSON.parse(run(dataDir, '30'));
     return [

@@ -1,4 +1,4 @@
-// Runs all benchmarks, or those named, and prints how each stands to its bar.
+// Runs all benchmarks, or those named on the command line, and prints how each result compares with what is allowed.
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import type { Measurement } from './measurement.ts';
@@ -7,7 +7,7 @@ const BENCHMARKS = ['application', 'import', 'live', 'match-screen', 'memory'];
 
 const wanted = process.argv.slice(2);
 
-// Each benchmark runs in a process of its own: the next one would else be charged with its memory.
+// Each benchmark runs in a process of its own. Otherwise its memory would count for the next benchmark too.
 if (process.send) {
   console.error(`${wanted[0]} ...`);
   const { bench }: { bench: () => Promise<Measurement[]> } = await import(`./${wanted[0]}.ts`);

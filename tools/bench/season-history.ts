@@ -1,4 +1,5 @@
-// Plays a season and stores it as the application does: every match through its capture, every fight from its slice.
+// Plays a season and stores it as the application does: each match is read from a capture, and each fight from the
+// match's slice.
 import type { SessionOptions } from '@orvane/engine';
 import type { Store } from '@orvane/store';
 import { readFight } from '../../src/main/evidence/fight-reading.ts';

@@ -1,5 +1,5 @@
-// The eleven files of the game-data catalog and the raid lookup, made from the world's tables. They have every field of
-// their formats, also those that the application does not read.
+// Makes the eleven files of the game-data catalog and the raid lookup from the tables in world.ts. The files have every
+// field of their formats, also those that the application does not read.
 import { byId, tableDigest } from './document.ts';
 import { assetKey, attackTag, gearName } from './lookups.ts';
 import { cooldowns, damageOf, describe, needOf, sizeOf, unmeasured } from './skills.ts';
@@ -36,7 +36,7 @@ import {
 const patchDate = '2026-11-18';
 const build = 'invented_01_2026_11_18';
 const world = { champions, otherUnits, allGear, potentials, buffs, breakSkills, needs };
-/** Stands where a real catalog names the commits it was extracted at. */
+/** Fills the field in which a real catalog names the commits that it was made from. */
 const origin = tableDigest(world).slice(0, 40);
 
 const file = <T extends object>(kind: string, tables: Readonly<Record<string, unknown>>, content: T) => ({
@@ -101,7 +101,7 @@ const unitsFile = () =>
 
 const slots = ['basic', 'special', 'hyper', 'passive'] as const;
 
-/** The passive stands in the fourth place of a unit's skill levels, whose slot the catalog calls "astand". */
+/** The catalog calls the fourth slot of a unit's skill levels "astand". It belongs to the passive skill. */
 const catalogSlot = (slot: SkillSlot): string => (slot === 'passive' ? 'astand' : slot);
 
 const skillIcon = (skill: Skill): string => `SKILL_${skill.name.toUpperCase().replace(' ', '_')}`;
@@ -195,7 +195,7 @@ const statTerms: Readonly<Record<SheetStat, string>> = {
   eff_resist: 'NST_RATE_EFFECT_EVADE',
 };
 
-/** "ATK +3%", "SPD +18": the same in every language but for the stat's word. */
+/** Such as "ATK +3%" or "SPD +18". Only the stat's name differs from language to language. */
 const gainText = (stat: string, value: number): Text => {
   const flat = stat === 'atk' || stat === 'hp' || stat === 'def' || stat === 'spd';
   const amount = flat ? `${value}` : `${Math.round(value * 1000) / 10}%`;
@@ -291,7 +291,7 @@ const tierEntry = ({ tier, division, scoreMin }: TierRow) => ({
   name: term(`TT_${tier.toUpperCase()}`),
 });
 
-/** The ladder of unranked duels: five divisions in each tier between the first and the last. */
+/** The tiers of unranked duels: six divisions in bronze, one in eternium, and five in each tier between them. */
 const duelTiers: readonly TierRow[] = tierOrder
   .flatMap((tier) => {
     const divisions = tier === 'bronze' ? 6 : tier === 'eternium' ? 1 : 5;
@@ -508,7 +508,7 @@ const strIdOf = (id: number | null): string | undefined => buffs.find((buff) => 
 
 const capabilityOf = (slot: SkillSlot, effect: Effect) => ({
   need: effect.need,
-  // This file alone calls the slots as players do.
+  // Only this file calls the slots by the names that players use.
   slot: slot === 'hyper' ? 'ultimate' : slot,
   form: effect.form,
   wide: effect.wide || undefined,
@@ -540,7 +540,7 @@ const capabilitiesFile = () => {
       ),
       units: Object.fromEntries(
         champions
-          // Nobody has looked at the newest Champion's skills yet.
+          // The newest Champion's skills have not been examined yet.
           .filter(({ id }) => id !== unmeasured)
           .map(({ id, skills }) => [
             id,
@@ -602,7 +602,7 @@ const raidsFile = () =>
     },
   );
 
-/** Every file of the catalog's data folder by its name. */
+/** The content of every file in the catalog's data folder, by file name. */
 export const catalogFiles = () => ({
   units: unitsFile(),
   skills: skillsFile(),

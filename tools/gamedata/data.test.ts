@@ -1,4 +1,4 @@
-// The committed data files, read as the application reads them: whatever one of them names, the others know.
+// Checks the committed data files as the application reads them: what one file names must exist in the others.
 import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { describe, expect, it } from 'vitest';
@@ -84,7 +84,7 @@ describe('the data files', () => {
       ['seasons of raids', all(raids.raidGroups).map((group) => group.season), raids.seasons],
       ['units with abilities', Object.keys(capabilities.units), units],
       ['needs that abilities meet', abilities.map((ability) => ability.need), needs],
-      // Every need is met by someone, or a team could never be told to have it.
+      // Some Champion must meet each need, or no team could ever be told that it has it covered.
       ['abilities that meet needs', Object.keys(needs), Object.groupBy(abilities, ({ need }) => need)],
       ['statuses of abilities', abilities.flatMap((ability) => ability.via ?? []), capabilities.statuses],
       ['statuses', [...Object.keys(capabilities.statuses), ...capabilities.unmapped], statuses],

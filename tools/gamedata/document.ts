@@ -1,7 +1,11 @@
-// The form of the written data files: one entry a line, so that a change shows as the entry it touches, and stable digests.
+// Writes the data files with one entry on each line, so that a comparison of two versions shows which entries changed.
+// Also makes digests of their content.
 import { sha256Hex } from '@orvane/base';
 
-/** JSON text whose objects and lists open onto lines of their own down to `depth`, and stand on one line below it. */
+/**
+ * Writes a value as JSON text. Down to `depth`, each member of an object or list has a line of its own; anything deeper
+ * stands on one line.
+ */
 export const toJson = (value: unknown, depth: number, step = ' '): string =>
   `${write(value, depth, step, '')}\n`;
 
@@ -20,11 +24,11 @@ const write = (value: unknown, depth: number, step: string, indent: string): str
 };
 
 /**
- * The digest of a table's content, however it is written. Data files name the tables that they were made from, with
- * this digest, as "tables/NAME.json". The tables of the invented game have no such files: they stand in world.ts.
+ * The digest of a table's content. Data files name the tables that they were made from as "tables/NAME.json", with this
+ * digest. The invented game has no such files: its tables stand in world.ts.
  */
 export const tableDigest = (table: unknown): string => sha256Hex(JSON.stringify(table));
 
-/** A keyed table from records, by their `id`. */
+/** Turns a list of records into an object whose keys are their ids. */
 export const byId = <T extends { readonly id: number }>(records: readonly T[]): Readonly<Record<string, T>> =>
   Object.fromEntries(records.map((record) => [record.id, record]));

@@ -1,4 +1,4 @@
-// The pictures of the game, drawn as vectors from the world's tables and coloured by element.
+// Draws the game's pictures as SVG from the tables in world.ts, with colours for the elements.
 import { catalogFiles } from './catalog.ts';
 import { capitals, type Glyph, glyphs } from './glyphs.ts';
 import { variantOf } from './lookups.ts';
@@ -134,7 +134,10 @@ const rings = (id: number, [light]: Shades): string =>
     .concat('<circle cx="128" cy="112" r="14" fill="#fff"/>')
     .join('');
 
-/** The letters the application itself would show in place of the picture: the name's first two, or name and title. */
+/**
+ * The letters that the application shows when a Champion's picture is missing: the first two of the name, or the first
+ * of the name and of the title.
+ */
 const monogramOf = (champion: Champion): string => {
   const { name } = champion;
   const second = variantOf(champion) ?? name.slice(1);
@@ -221,7 +224,7 @@ const sheetGlyphs: Readonly<Record<SheetStat, Glyph>> = {
   eff_resist: 'order',
 };
 
-/** The first of these words that occurs in the name of a stat or status decides its drawing. */
+/** The picture of a stat or status shows the drawing of the first of these words that its name contains. */
 const meanings: readonly (readonly [word: string, glyph: Glyph])[] = [
   ['CRITICAL_DAMAGE', 'spark'],
   ['CRIT_DAMAGE', 'spark'],
@@ -288,14 +291,14 @@ const familyShades: readonly Shades[] = [
 const shadesOfFamily = (family: string): Shades =>
   familyShades[gearSets.findIndex((set) => set.family.toUpperCase() === family)] ?? elementShades.order;
 
-/** Up or down, in the lower corner of a status that raises or lowers something. */
+/** An arrow up or down in the lower corner, for a status that raises or lowers something. */
 const trend = (id: string): string => {
   if (id.endsWith('_UP')) return lines('M0 6L5 0L10 6M5 0V13', '#fff', 2.6, 'translate(46 42) scale(1.1)');
   if (id.endsWith('_DOWN')) return lines('M0 7L5 13L10 7M5 13V0', '#fff', 2.6, 'translate(46 42) scale(1.1)');
   return '';
 };
 
-/** The mark of a stat that raises another by a share of it. */
+/** A percent sign, for a stat that raises another stat by a percentage. */
 const percent = (id: string): string =>
   id.includes('_NV_RATE_')
     ? lines('M0 10L9 0M1 1.5A1 1 0 0 1 1 1.4M8 8.5A1 1 0 0 1 8 8.4', '#fff', 3, 'translate(46 45)')
@@ -323,7 +326,10 @@ const gearDrawings = (): readonly Drawing[] =>
     };
   });
 
-/** A Champion's own potential brings its disc along; the others lie on the background of their category. */
+/**
+ * The picture of a Champion's own potential includes a disc. All other potentials are shown on a separate background
+ * for their category.
+ */
 const potentialDrawing = ({ unitId, perLevel }: Potential): string => {
   const owner = champions.find(({ id }) => id === unitId);
   if (owner !== undefined) {
@@ -363,7 +369,7 @@ const uiDrawings = (): readonly Drawing[] => {
   return pictures.map(([key, picture]) => ({ kind: 'ui', key, svg: picture }));
 };
 
-/** Every picture that the data files name, and the fixed ones of the page. */
+/** Every picture that the data files name, and the pictures that the page always needs. */
 export const drawings = (): readonly Drawing[] => [
   ...Object.values(catalog.units.units).flatMap(({ id, icon }): Drawing[] => {
     const picture = unitDrawing(id);

@@ -1,4 +1,5 @@
-// Writes every file of game data: the one entry that `npm run generate` runs. No clock, no network, the same bytes each time.
+// Writes every file of game data, when `npm run generate` is called. It uses neither clock nor network, so the files
+// are the same each time.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { writeSample } from '../traffic/sample.ts';
@@ -9,7 +10,10 @@ import { equipSets, unitLookups } from './lookups.ts';
 import { writeProtocol } from './protocol.ts';
 import { statCatalog } from './stats.ts';
 
-/** How deep a catalog file opens onto lines of its own; the rows of the tiers lie two levels further in. */
+/**
+ * Down to which depth the entries of a catalog file have lines of their own. The tiers' rows lie two levels deeper than
+ * the entries of other files.
+ */
 const depthOf = (name: string): number => (name === 'tiers' ? 4 : 2);
 
 /** The text of each data file by its path from the repository's root. */
@@ -21,7 +25,7 @@ const dataFiles = (): Readonly<Record<string, string>> => ({
       toJson(content, depthOf(name)),
     ]),
   ),
-  // No data pack was ever published, so any published one is newer.
+  // Number 0 means that no data pack has been published yet, so any published pack is newer.
   'packages/catalog/pack.json': toJson({ sequence: 0, manifestSha256: null }, 0),
   'packages/engine/assets/protocol/lookups/units.json': toJson(unitLookups(), 2),
   'packages/engine/assets/protocol/equip-sets.json': toJson(equipSets(), 2),

@@ -1,4 +1,5 @@
-// Line drawings on a grid of 24 by 24, and capitals on a grid of 10 by 14: paths, so that no icon depends on a font.
+// Line drawings on a grid of 24 by 24, and capital letters on a grid of 10 by 14. They are SVG paths, so that no icon
+// depends on a font.
 
 export const glyphs = {
   anvil: 'M3 8H17Q17 12 21 12H15Q13 15 15 18H7Q9 15 8 12Q4 12 3 8Z',
@@ -48,7 +49,7 @@ export const glyphs = {
 
 export type Glyph = keyof typeof glyphs;
 
-/** Capitals as single lines, for the letters on portraits. */
+/** Capital letters drawn with single lines, for the letters on portraits. */
 export const capitals: Readonly<Record<string, string>> = {
   A: 'M0 14L5 0L10 14M2 9H8',
   B: 'M0 14V0H5.5A3.4 3.4 0 0 1 5.5 6.8H0H6A3.6 3.6 0 0 1 6 14Z',

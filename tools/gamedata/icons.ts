@@ -1,4 +1,4 @@
-// The icon files and their manifest: every drawing encoded as WebP.
+// Writes the icon files and their manifest. Every drawing is encoded as WebP.
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { sha256Hex } from '@orvane/base';
@@ -7,7 +7,7 @@ import { buildFacts } from './catalog.ts';
 import { toJson } from './document.ts';
 import { type Drawing, drawings, kinds } from './drawings.ts';
 
-/** The most that all icons together may take; a test holds them to it. */
+/** The highest allowed size of all icons together, which a test checks. */
 const budgetBytes = 12_582_912;
 
 type IconEntry = {
@@ -20,7 +20,7 @@ type IconEntry = {
 };
 
 const encode = async ({ kind, svg }: Drawing, size: number): Promise<Uint8Array> => {
-  // Drawn at four times the size and reduced, which keeps thin lines smooth.
+  // The drawing is made at four times its size and then reduced, which keeps thin lines smooth.
   const density = (72 * 4 * size) / (kind.startsWith('unit-') ? 256 : 64);
   return sharp(Buffer.from(svg), { density }).resize(size, size).webp({ quality: 86, effort: 5 }).toBuffer();
 };
@@ -29,8 +29,8 @@ const earlierEntries = (manifest: string): Readonly<Record<string, IconEntry>> =
   existsSync(manifest) ? JSON.parse(readFileSync(manifest, 'utf8')).entries : {};
 
 /**
- * Writes the icons and their manifest. An icon whose drawing has not changed keeps its file: another computer's encoder
- * may write other bytes for the same drawing.
+ * Writes the icons and their manifest. An icon whose drawing has not changed keeps its old file, because the encoder of
+ * another computer may write different bytes for the same drawing.
  */
 export const writeIcons = async (dir: string): Promise<void> => {
   mkdirSync(dir, { recursive: true });

@@ -1,5 +1,5 @@
-// The two lookup files that ship with the protocol: names and roles of units, and names, slots and sets of gear. They have
-// every field of their formats, also those that the application does not read.
+// Makes the two lookup files that ship with the protocol: one for the names and roles of units, one for the names,
+// slots and sets of gear. The files have every field of their formats, also those that the application does not read.
 import { allGear } from './stats.ts';
 import { term } from './terms.ts';
 import { mannered, word } from './words.ts';
@@ -7,7 +7,7 @@ import { type Champion, champions, type GearItem, type GearSlot, gearSets, other
 
 const keyOf = (name: string): string => name.toUpperCase().replace(/[^A-Z0-9]+/g, '_');
 
-/** The title of a Champion that appears a second time under its name, such as "Summer". */
+/** The title of a Champion, such as "Summer", if a Champion with a lower id has the same name. Otherwise null. */
 export const variantOf = ({ id, name, title }: Champion): string | null =>
   champions.some((other) => other.name === name && other.id < id) ? title : null;
 
@@ -64,7 +64,7 @@ const otherLookup = (unit: (typeof otherUnits)[number]) => ({
 });
 
 export const unitLookups = () => ({
-  // Named after the game. A data pack with another format is refused.
+  // The application refuses a data pack whose lookups have another format.
   format: 'dadadureva-unit-lookups-v0.3',
   generated_utc: '2026-11-18T00:00:00Z',
   source_bundles: ['tables'],
@@ -85,7 +85,7 @@ const slotTerms: Readonly<Record<GearSlot, string>> = {
 
 export const gearName = ({ family, slot }: GearItem) => mannered(word(family), term(slotTerms[slot]));
 
-/** The code of a gear model; its last word tells the slot, the part before "_TIER_" the family. */
+/** The game's code for a gear model. The part before "_TIER_" is the family, the last word is the slot. */
 const modelOf = ({ family, tier, slot }: GearItem): string =>
   `${keyOf(family)}_TIER_${tier}_${slot.toUpperCase()}`;
 

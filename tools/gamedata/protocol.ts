@@ -23,7 +23,7 @@ export const PROTOCOL_DIR = 'packages/engine/assets/protocol';
 
 const PACKET_PREFIX = 'kNetPacket_';
 
-/** The members of every enum, counted from 0; `@2` marks a member that the second generation added. */
+/** The members of every enum, numbered from 0. `@2` marks a member that the second generation of the protocol added. */
 const ENUMS: Record<string, string> = {
   StatType: `
     NST_HP NST_TURN_SPEED NST_ATK NST_DEF NST_RATE_CRITICAL NST_RATE_CRITICAL_DAMAGE NST_RATE_EFFECT_HIT
@@ -75,7 +75,7 @@ const ENUMS: Record<string, string> = {
   CurrencyType: 'Gold Crystal Ticket RaidTicket ArenaCoin',
 };
 
-/** How many stats the game has, which is the length of every stat vector. */
+/** How many stats the game has. Every list of a unit's stats has this length. */
 export const STAT_COUNT = Object.keys(membersOf(ENUMS.StatType!, 1)).length;
 
 const CLASSES = `
@@ -386,7 +386,7 @@ const PACKETS = `
    0 match:long
 `;
 
-/** A schema file as every reader of the protocol takes it. */
+/** The content of a schema file. */
 export interface ProtocolFile {
   schema_version: string;
   classes: Record<string, ProtocolClass>;
@@ -442,7 +442,7 @@ export function protocolOf(generation: number): ProtocolFile {
   };
 }
 
-/** Writes all generations below the repository's root; the same bytes at every run. */
+/** Writes the schema files of all generations into the repository at `root`. The bytes are the same each time. */
 export function writeProtocol(root: string): void {
   const folder = join(root, PROTOCOL_DIR);
   mkdirSync(folder, { recursive: true });
@@ -485,8 +485,8 @@ function isEnum(type: string): boolean {
 }
 
 /**
- * Names without a meaning, as in the game's own files. A word always gets the same name, and no two words of a scope
- * share one.
+ * Makes names without a meaning, like those in the game's own files. A word always gets the same name, and no two words
+ * of the same scope share one.
  */
 function opaqueNames(words: string[], scope: string): Map<string, string> {
   const names = new Map<string, string>();

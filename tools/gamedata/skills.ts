@@ -1,9 +1,12 @@
-// What the units' skills deal and say: damage facts, and descriptions made from the effects of the world's table.
+// Describes the skills of units: how much damage they deal, and texts made from the effects in world.ts.
 import { term } from './terms.ts';
 import { eachLocale, fill, type Row, type Text, textOf, word } from './words.ts';
 import { type Effect, needs, type Skill, type SkillSlot, type UnitClass } from './world.ts';
 
-/** No skill of the invented game strikes by HP, but the format has a place for it. */
+/**
+ * How much each stat adds to a skill's damage. No skill of the invented game uses HP, but the format has a field for
+ * it.
+ */
 type Factor = {
   readonly atk: number;
   readonly hp: number;
@@ -17,11 +20,11 @@ type Damage = {
   readonly target: string;
   readonly hitCount: number;
   readonly cooldown: number;
-  /** Damage up in percent, by skill level. */
+  /** How much more damage the skill deals at each level, in percent. */
   readonly dmgBonusByLevel: readonly number[];
 };
 
-/** The newest Champion, whose damage nobody has measured yet: its skills carry no damage facts. */
+/** The id of the newest Champion. Nobody has measured its damage yet, so its skills have no damage facts. */
 export const unmeasured = 1054;
 
 export const cooldowns: Readonly<Record<SkillSlot, number>> = { basic: 0, special: 3, hyper: 4, passive: 0 };
@@ -34,7 +37,7 @@ const attackFactors = {
   hyper: { enemy_one: 21_000, enemy_all: 11_500 },
 } as const;
 
-/** The part of the attack factor that each class deals. */
+/** How much of a skill's usual attack factor each class gets. */
 const attackShare: Readonly<Record<UnitClass, number>> = {
   striker: 1,
   ranger: 0.95,
@@ -44,13 +47,13 @@ const attackShare: Readonly<Record<UnitClass, number>> = {
   defender: 0.4,
 };
 
-/** Who deals the damage; units that no player owns strike like strikers. */
+/** The unit that deals the damage. A unit without a class, such as a boss, counts as a striker. */
 type Dealer = { readonly class?: UnitClass; readonly speed: number };
 
 const factorOf = (base: number, { class: unitClass, speed }: Dealer): Factor => {
   const atk = Math.round((base * attackShare[unitClass ?? 'striker']) / 100) * 100;
   if (unitClass === 'defender') return { atk, hp: 0, def: base * 2, spd: 0 };
-  // The fastest Champions strike harder the faster they are.
+  // For the fastest Champions, speed adds to the damage.
   const quick = unitClass !== undefined && unitClass !== 'supporter' && speed >= 114;
   return { atk, hp: 0, def: 0, spd: quick ? 1500 : 0 };
 };
@@ -113,7 +116,7 @@ const turnsText = (turns: number): Text => (turns === 1 ? phrase('oneTurn') : ph
 
 export const needOf = (effect: Effect) => needs.find(({ key }) => key === effect.need)!;
 
-/** The size of an effect in percent, signed, or null for one without a size. */
+/** The size of an effect in percent, negative when it lowers something. Null for an effect without a size. */
 export const sizeOf = (effect: Effect): number | null => effect.pct ?? needOf(effect).pct;
 
 const whom = (effect: Effect, skill: Skill): Text => {
@@ -151,7 +154,7 @@ const damageText = ({ factor, target }: Damage): Text => {
   return phrase(target === 'enemy_all' ? 'damageAll' : 'damageOne', join(parts, ' + '));
 };
 
-/** The description of a skill, with the damage bonus of a level when there is one. */
+/** The description of a skill. If its level has a damage bonus, the text names it. */
 export const describe = (skill: Skill, damage: Damage | null, bonus = 0): Text => {
   const lines = skill.effects.map((effect) => effectText(effect, skill));
   if (damage !== null) lines.unshift(damageText(damage));

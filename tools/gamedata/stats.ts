@@ -1,4 +1,4 @@
-// The stat catalog: what each Champion, potential and gear set gives to a sheet.
+// Makes the stat catalog: what each Champion, potential and gear set adds to a unit's stats.
 import { sha256Hex } from '@orvane/base';
 import { tableDigest } from './document.ts';
 import {
@@ -22,9 +22,9 @@ type ClassStats = {
   readonly atk: number;
   readonly hp: number;
   readonly def: number;
-  /** The rates of the resonance steps 2 and 6, of 4 and 8, and of 10. */
+  /** The rates that resonance raises: at steps 2 and 6, at steps 4 and 8, and at step 10. */
   readonly resonance: readonly [SheetStat, SheetStat, SheetStat];
-  /** What the stars 0 to 3 give, in hundredths of a percent. */
+  /** The stat that stars raise, and its values for 0 to 3 stars in hundredths of a percent. */
   readonly stars: readonly [type: string, ...values: number[]];
 };
 
@@ -72,13 +72,13 @@ const resonancesOf = ([early, middle, last]: ClassStats['resonance']) => {
 const starsOf = ({ stars: [type, ...values] }: ClassStats, defender: boolean) =>
   values.map((value): readonly StatValue[] => [
     ...(value === 0 ? [] : [{ type, value }]),
-    // A chance to guard first, which acts in battle only.
+    // The chance to guard, which matters only in battle.
     ...(defender && value > 0 ? [{ type: 'pre_def_rate', value: value / 5 }] : []),
   ]);
 
 const characterOf = (champion: Champion) => {
   const own = classStats[champion.class];
-  // A few points apart within a class, so that no two Champions read the same.
+  // Champions of the same class differ by a few points, so that they do not all have the same stats.
   const apart = (champion.id - 1001) % 7;
   const stats = {
     atk: own.atk + 2 * apart,
@@ -125,7 +125,7 @@ const favorStatsPerLevel = Array.from({ length: 59 }, (_, place) => {
 
 export const potentials: readonly Potential[] = [...boardPotentials, ...uniquePotentials, ...trajectories];
 
-/** What a potential gives at a level, as the game rounds it. */
+/** What a potential adds at a level, rounded as in the game. */
 export const potentialStats = ({ perLevel }: Potential, level: number): Readonly<Record<string, number>> =>
   Object.fromEntries(
     Object.entries(perLevel).map(([stat, value]) => [
@@ -147,7 +147,7 @@ const potentialLevels = (potential: Potential) =>
     ]),
   );
 
-/** Every piece of gear, under all ids that name it. */
+/** Every piece of gear. A piece with an older and a newer id is listed under both. */
 export const allGear = [...olderGear, ...accessories, ...gear];
 
 export const statCatalog = () => {

@@ -1,4 +1,4 @@
-// The game's own words for stats, slots, grades, tiers, classes and mechanics, by the game's string ids.
+// The game's own words for stats, slots, grades, tiers, classes and mechanics. Their keys are the game's string ids.
 import { type Row, type Text, textOf } from './words.ts';
 
 // biome-ignore format: one term a line reads as a table
@@ -88,7 +88,7 @@ const rows: Readonly<Record<string, Row>> = {
   SI_BEST_RECORD: ['Best record', '최고 기록', '最高記録', '最高纪录', '最高紀錄', 'สถิติสูงสุด', 'Rekor terbaik', 'Kỷ lục cao nhất'],
 };
 
-/** Every term by its string id, in the order in which the page reads them. */
+/** Every term by its string id, in the order in which the page reads the terms. */
 export const terms: Readonly<Record<string, Text>> = Object.fromEntries(
   Object.entries(rows).map(([id, row]) => [id, textOf(row)]),
 );

@@ -1,10 +1,13 @@
-// The words of the invented game in its eight data languages; English is the key by which the other tables name them.
+// The words of the invented game in eight languages. Other tables name a word by its English text.
 
 export const locales = ['en', 'ko', 'ja', 'zh-CN', 'zh-TW', 'th', 'id', 'vi'] as const;
 type Locale = (typeof locales)[number];
 export type Text = Readonly<Record<Locale, string>>;
 
-/** One text in the order of `locales`; names that Indonesian and Vietnamese leave in Latin letters end after Thai. */
+/**
+ * One text in each language, in the order of `locales`. Names that stay the same in Indonesian and Vietnamese end after
+ * Thai.
+ */
 export type Row = readonly [
   en: string,
   ko: string,
@@ -27,11 +30,14 @@ export const textOf = ([en, ko, ja, zhCN, zhTW, th, id = en, vi = en]: Row): Tex
   vi,
 });
 
-/** A text made anew for each language. */
+/** Makes a text by calling `make` for each language. */
 export const eachLocale = (make: (locale: Locale) => string): Text =>
   Object.fromEntries(locales.map((locale) => [locale, make(locale)])) as Text;
 
-/** The text with each `{0}`, `{1}` and so on replaced by the value at its place, itself a text or plain. */
+/**
+ * Replaces `{0}`, `{1}` and so on in a text by the values. A value can be a text in all languages, or a plain text or
+ * number.
+ */
 export const fill = (template: Text, ...values: readonly (Text | string | number)[]): Text =>
   eachLocale((locale) =>
     template[locale].replace(/\{(\d)\}/g, (_, place: string) => {
@@ -238,14 +244,14 @@ const dictionary = new Map(
   }),
 );
 
-/** The name in all languages. */
+/** The word in all languages. */
 export const word = (en: string): Text => {
   const text = dictionary.get(en);
   if (text === undefined) throw new Error(`No words for "${en}"`);
   return text;
 };
 
-// Skill names are a manner and a move: "Moonlit Slash".
+// A skill's name consists of a manner and a move, such as "Moonlit Slash".
 
 // biome-ignore format: one word a line reads as a table
 const manners: readonly Row[] = [
@@ -312,7 +318,7 @@ const order: Readonly<Record<Locale, (manner: string, thing: string) => string>>
   vi: (manner, thing) => `${thing} ${manner}`,
 };
 
-/** A thing with the word that tells its manner, in each language's own order. */
+/** Joins the words for a manner and a thing, in the order that each language uses. */
 export const mannered = (manner: Text, thing: Text): Text =>
   eachLocale((locale) => order[locale](manner[locale], thing[locale]));
 

@@ -1,4 +1,4 @@
-// The invented game itself, as plain tables: every other file of game data, and all made traffic, is derived from here.
+// The tables of the invented game. All other game data, and all invented traffic, is made from them.
 
 export type UnitClass = 'striker' | 'defender' | 'ranger' | 'caster' | 'supporter' | 'assassin';
 export type Element = 'sun' | 'moon' | 'star' | 'order' | 'chaos';
@@ -7,7 +7,7 @@ export type GearSlot = 'weapon' | 'gloves' | 'armor' | 'shoes' | 'necklace' | 'r
 type Grade = 'uncommon' | 'rare' | 'unique' | 'legendary';
 /** Whom a skill is aimed at. */
 type Aim = 'enemy_one' | 'enemy_all' | 'ally_one' | 'ally_all' | 'self';
-/** The stats of a sheet, flat in points and the rest as fractions. */
+/** The stats that a Champion's sheet shows. Flat stats are in points, all others are fractions. */
 export type SheetStat =
   | 'atk'
   | 'hp'
@@ -23,7 +23,10 @@ export type SheetStat =
 
 // What a team can need of its units
 
-/** One thing that skills can provide; `buff` is the status through which it works, `pct` its usual size in percent. */
+/**
+ * One thing that a team can need and that skills can give. `buff` is the status that gives it, `pct` its usual size in
+ * percent.
+ */
 type Need = {
   readonly key: string;
   readonly group: 'sustain' | 'protect' | 'offense' | 'tempo' | 'weaken' | 'control' | 'dot';
@@ -75,11 +78,11 @@ type NeedKey = (typeof needs)[number]['key'];
 
 // Units
 
-/** When, how surely and on whom a skill provides a need. */
+/** When a skill gives what a team needs, how likely it does so, and to whom. */
 type Caveats = {
   readonly chance?: number;
   readonly pct?: number;
-  /** Effects removed by a removal, turns added by an extension. */
+  /** How many effects the skill removes, or how many turns it adds. */
   readonly count?: number;
   readonly all?: true;
   readonly pick?: 'highAtk' | 'lowHp' | 'random' | 'revived' | 'attacker';
@@ -106,7 +109,7 @@ export type Champion = {
   readonly class: UnitClass;
   readonly element: Element;
   readonly grade: 'SR' | 'SSR';
-  /** Speed at level 1; nothing but gear, sets and potentials changes it. */
+  /** Speed at level 1. Only gear, sets and potentials change it. */
   readonly speed: number;
   /** The Champion has a second form after Stellar Blooming. */
   readonly bloom: boolean;
@@ -492,11 +495,11 @@ export const buffs: readonly Buff[] = [
 export type GearSet = {
   readonly id: number;
   readonly name: string;
-  /** The word of the set's gear: "Comet Weapon". */
+  /** The word that the names of the set's gear begin with, such as "Comet" in "Comet Weapon". */
   readonly family: string;
   readonly pieces: 2 | 4;
   readonly bonus: readonly { readonly stat: SheetStat; readonly value: number }[];
-  /** The last three digits of its items' ids, by slot. */
+  /** The last three digits of the gear's ids, by slot. */
   readonly digits: readonly [number, number, number, number, number, number];
 };
 
@@ -530,7 +533,7 @@ export type GearItem = {
   readonly family: string;
 };
 
-/** The nine-digit id of a piece as captures carry it: grade, slot and set can be read from its digits. */
+/** The nine-digit id of a piece of gear, as captures contain it. Its digits tell the grade, the slot and the set. */
 export const gearId = (set: GearSet, slot: GearSlot, tier: 1 | 2): number => {
   const place = gearSlots.indexOf(slot);
   return (tier + 2) * 100_000_000 + (place + 1) * 10_000_000 + set.id * 1000 + (set.digits[place] ?? 0);
@@ -548,13 +551,19 @@ export const gear: readonly GearItem[] = gearSets.flatMap((set) =>
   ),
 );
 
-/** The same pieces under the older six-digit ids, which the sample history names: the last three digits are the same. */
+/**
+ * The same pieces with the older six-digit ids, which the sample history uses. The last three digits are the same as in
+ * the newer ids.
+ */
 export const olderGear: readonly GearItem[] = gear.map((item) => ({
   ...item,
   id: (item.tier + 7) * 100_000 + (item.id % 1000),
 }));
 
-/** Sixteen festival accessories, two for each set, whose ids tell no slot. The last is a necklace where a ring would be due. */
+/**
+ * Sixteen festival accessories, two for each set. Their ids do not tell the slot. In each pair, a necklace is followed
+ * by a ring, but the last piece of all is a necklace too.
+ */
 export const accessories: readonly GearItem[] = Array.from({ length: 16 }, (_, place) => ({
   id: 901172 + place,
   slot: place % 2 === 0 || place === 15 ? 'necklace' : 'ring',
@@ -573,11 +582,11 @@ export type Potential = {
   readonly category: 'offensive' | 'defensive' | 'stat' | 'stat_special' | null;
   readonly unitId: number | null;
   readonly levels: number;
-  /** What each level adds to a sheet; a board's levels add up. */
+  /** What each level adds to a Champion's stats. */
   readonly perLevel: Readonly<Partial<Record<SheetStat, number>>>;
-  /** It also, or only, acts in battle. */
+  /** Whether the potential does something in battle, besides or instead of raising stats. */
   readonly combat: boolean;
-  /** Stats of the game that no sheet can show. */
+  /** The stats that it raises but that no sheet can show. */
   readonly unsupported: readonly string[];
 };
 
@@ -600,7 +609,7 @@ const potential = (
   unsupported: [],
 });
 
-/** The board that every Champion has, five levels each. */
+/** The potentials that every Champion has, with five levels each. */
 export const boardPotentials: readonly Potential[] = [
   potential(20001, 'Keen Edge', 'stat', 5, { atk_rate: 0.01 }),
   potential(20002, 'Deep Breath', 'stat', 5, { hp_rate: 0.01 }),
@@ -612,7 +621,7 @@ export const boardPotentials: readonly Potential[] = [
   potential(20008, 'Second Wind', 'defensive', 5, {}, true),
 ];
 
-/** Each build takes at most one trajectory. */
+/** The trajectories, of which each build has one at most. */
 export const trajectories: readonly Potential[] = [
   potential(40001, 'Rising Arc I', 'offensive', 1, { atk_rate: 0.02 }, true),
   potential(40002, 'Rising Arc II', 'offensive', 1, { crit_rate: 0.02 }, true),
@@ -626,7 +635,7 @@ export const trajectories: readonly Potential[] = [
   potential(41004, 'Final Arc', 'offensive', 1, { atk_rate: 0.03, hp_rate: 0.03 }, true),
 ];
 
-/** The one potential of its own that each Champion has. Gentian's adds a percentage of speed, which no sheet can show. */
+/** The potential that only this Champion has. Gentian's adds a percentage of speed, which no sheet can show. */
 export const uniquePotentials: readonly Potential[] = champions.map(({ id, name }) => ({
   ...potential(30_000 + id, `Oath of ${name}`, null, 1, {}, true),
   type: 'unique',
@@ -649,12 +658,12 @@ const floors: readonly (readonly [tier: string, ...floors: number[]])[] = [
   ['eternium', 4000],
 ];
 
-/** The brackets of ranked play, the lowest first. */
+/** The tiers and divisions of ranked play, the lowest first. */
 export const rankedTiers: readonly TierRow[] = floors.flatMap(([tier, ...scores]) =>
   scores.map((scoreMin, place) => ({ tier, division: scores.length - place, scoreMin })),
 );
 
-/** From this tier on the weekly rotation ban weakens the units it lists. */
+/** From this tier on, the Champions on the weekly rotation list fight weakened. */
 export const rotationBanFrom = 'platinum';
 
 type Raid = {

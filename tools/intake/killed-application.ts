@@ -1,5 +1,6 @@
-// Kills the whole application again and again while it uploads, and checks that the intake service ends with every match
-// once and the share log with what was sent. Takes some minutes; build the page first: node tools/run.mjs build
+// Kills the whole application again and again while it uploads. In the end, the intake service must have every match
+// exactly once, and the share log must list what was sent. This takes some minutes; build the page first: node
+// tools/run.mjs build
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -13,7 +14,7 @@ import { startIntake } from './service.ts';
 
 const MATCHES = 500;
 const KILLS = 20;
-/** So many matches are added before each start, so that there is always something to upload. */
+/** How many matches are added before each start, so that there is always something to upload. */
 const MATCHES_AT_ONCE = MATCHES / KILLS;
 /** Long enough that many kills come between a request and its answer. */
 const INTAKE_DELAY_MS = 250;
@@ -38,7 +39,7 @@ async function killAll({ child, ended }: LaunchedApplication): Promise<void> {
     try {
       process.kill(pid, 'SIGKILL');
     } catch {
-      // It ended with the one before it.
+      // This process has already ended, together with one that was killed before it.
     }
   }
   await ended;

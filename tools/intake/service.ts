@@ -17,11 +17,11 @@ interface Reply {
 /** What the service can be told to do instead of its work. */
 export type Fault =
   | Reply
-  /** Breaks the connection off, before or after the work is done. */
+  /** Closes the connection without an answer, before or after the work is done. */
   | 'drop'
   | 'drop-answer'
   | 'silence'
-  /** Answers without an end: very much, or a little and then nothing more. */
+  /** Sends an answer that never ends: very much data, or a little and then nothing more. */
   | 'flood'
   | 'trickle';
 
@@ -29,11 +29,11 @@ export interface Intake {
   origin: string;
   /** Each request so far, as "POST manifest" or "PUT bundle". */
   requests: string[];
-  /** What becomes of the next requests, one after the other. */
+  /** The faults of the next requests, in their order. A request with null gets a normal answer. */
   faults: (Fault | null)[];
-  /** How long it takes before it does its work, and again before it answers. */
+  /** How long the service waits before it does its work, and again before it answers. */
   delayMs: number;
-  /** Every match of every stored bundle. */
+  /** The ids of all matches in all stored bundles. */
   matchIds(): string[];
   close(): Promise<void>;
 }
@@ -42,7 +42,7 @@ const MANIFEST = '/intake/v1/manifest';
 const BUNDLE = /^\/intake\/v1\/bundle\/([0-9a-f]{64})$/;
 const MAX_BYTES = 32 * 1024 * 1024;
 
-/** Keeps everything in the folder, also for the next start. */
+/** Starts the service. It keeps everything in `folder`, where the next start finds it again. */
 export async function startIntake(folder: string, port = 0): Promise<Intake> {
   mkdirSync(folder, { recursive: true });
   const requests: string[] = [];

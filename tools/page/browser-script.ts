@@ -1,4 +1,5 @@
-// Bundles one TypeScript file with all that it imports, as the body of a function that finds its free names around it.
+// Bundles a TypeScript file and everything that it imports into one script. The script is used as the body of a
+// function, whose surroundings give it the names that it does not define.
 import { fileURLToPath } from 'node:url';
 import { build, type Rolldown } from 'vite';
 

@@ -1,5 +1,5 @@
-// Builds the page into `dist/page`, and with it the scripts of the window around it. Whoever reads that folder meanwhile
-// sees the old page or the new one whole.
+// Builds the page into `dist/page`, together with the scripts of the window around it. During a build, whoever reads
+// that folder sees the whole old page or the whole new one.
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { renameRetrying } from '@orvane/base';
@@ -10,7 +10,7 @@ import { BUILT_PAGE, PAGE_CONFIG } from './config.ts';
 // Tests run the build too, and their own NODE_ENV would make it a build for development.
 process.env.NODE_ENV = 'production';
 
-/** By the names under which the main process reads them. */
+/** The scripts of the window, by the file names that the main process uses. */
 const WINDOW_SCRIPTS = {
   'bridge.js': '../../src/bridge/page-entry.ts',
   'input.js': '../../src/bridge/input-entry.ts',

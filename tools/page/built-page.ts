@@ -1,4 +1,4 @@
-// The built page, made anew when a source of it has changed: whoever opens it sees what the sources say.
+// Gives the built page. The page is built again when one of its sources has changed.
 import { execFile } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
@@ -8,8 +8,8 @@ const RUN = fileURLToPath(new URL('../run.mjs', import.meta.url));
 let building: Promise<unknown> | null = null;
 
 /**
- * The folder of the built page. Each process has it built once, by a command of its own, whose output does not get
- * among the lines of a test.
+ * The folder of the built page. Each process starts the build only once. The build is a separate command, so that its
+ * output does not appear among the lines of a test.
  */
 export async function builtPage(): Promise<string> {
   building ??= promisify(execFile)(process.execPath, [RUN, 'build']);

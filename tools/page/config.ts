@@ -11,11 +11,11 @@ export const PAGE_CONFIG: InlineConfig = {
   root: PAGE_SOURCES,
   plugins: [react()],
   build: {
-    // The window shows itself in a browser that is new enough, and its policy forbids inline scripts.
+    // The window needs a browser that is at least this new, and its policy forbids inline scripts.
     target: 'chrome128',
     modulePreload: { polyfill: false },
     reportCompressedSize: false,
-    // One script for all screens: it comes from this computer.
+    // All screens are in one large script, which loads quickly because it comes from this computer.
     chunkSizeWarningLimit: 2_000,
   },
 };

@@ -13,9 +13,12 @@ const STEPS_WALKED = 40;
 const STEPS_SEEN = 8;
 
 interface FightTimes {
-  /** From the click on the tab until what the fight came to and a window full of steps have been painted, in ms. */
+  /**
+   * The page's work in ms, from the click on the tab until the fight's summary and a window full of steps have been
+   * painted.
+   */
   opened: number;
-  /** From the key until the next step has been painted, in ms. */
+  /** The page's work in ms, from the key until the next step has been painted. */
   step: number;
 }
 

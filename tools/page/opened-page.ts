@@ -14,11 +14,11 @@ import { PAGE_ORIGIN, type Tab } from '../../src/main/shell/tab.ts';
 import { builtPage } from './built-page.ts';
 
 /**
- * Features that the browser turns off. It obeys only the last such list, so this one also names those of Playwright's
- * own list that the page could meet.
+ * Features that are switched off in the browser. The browser obeys only the last such list on its command line, so this
+ * list also names the features from Playwright's own list that the page could meet.
  */
 const UNUSED_FEATURES = [
-  // Pages of the browser's own behind the address field, which cost more work than ours.
+  // The browser's own pages behind its address field, which cost more work than our page.
   'WebUIOmniboxPopup',
   'WebUIOmniboxFullPopup',
   'WebUIOmniboxAimPopup',
@@ -38,7 +38,7 @@ const UNUSED_FEATURES = [
   'ThirdPartyStoragePartitioning',
 ];
 
-/** The event by which the page hears its answers. */
+/** The name of the event that brings the page its answers. */
 const HEARD = 'orvane-heard';
 
 export interface OpenedPage {
@@ -73,7 +73,7 @@ export async function startBrowser(): Promise<Browser> {
   return chromium.launch({ executablePath, args, chromiumSandbox: process.getuid?.() !== 0 });
 }
 
-/** Opens the page and leaves it to the caller to wait for what it is to show. */
+/** Opens the page. The caller then waits for what the page is to show. */
 export async function openPage(browser: Browser, options: PageOptions): Promise<OpenedPage> {
   const { width = 1280, height = 860, theme = 'dark', reducedMotion = 'no-preference' } = options;
   const files = options.files ?? serveFolder(await builtPage());
@@ -81,7 +81,7 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
   const context = await browser.newContext(look);
   const page = await context.newPage();
   await context.route('**', answerFiles(files));
-  // The same channel as in the window, so that measurements count what a player waits for.
+  // Answers reach the page in the same way as in the window, so that measurements count what a player waits for.
   const devtools = await context.newCDPSession(page);
   const worlds = { page: 0 };
   let sent: Promise<unknown> = Promise.resolve();
@@ -91,7 +91,7 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
   };
   const channel = new PageChannel({ call } as unknown as Tab, worlds, HEARD);
 
-  /** What the document that is shown now waits for. An answer that outlives its document goes nowhere. */
+  /** The answers that the present document waits for. An answer for an earlier document no longer counts. */
   let waiting = new Set<Promise<unknown>>();
   let asked = 0;
   page.on('framenavigated', () => {
@@ -125,7 +125,7 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
       await sent;
     },
     async settled() {
-      // What came last has to be drawn as well, and drawing it may ask for more.
+      // The last answer must be drawn too, and drawing it may lead to new requests.
       for (let quiet = false; !quiet; ) {
         const before = asked;
         quiet = waiting.size === 0;
@@ -137,7 +137,7 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
   };
 }
 
-/** Runs in the page: settles after the next frame, once nothing is left to do and all pictures are there or have failed. */
+/** Runs in the page: ends after the next frame, once the browser is idle and every picture has loaded or failed. */
 async function drawn(): Promise<void> {
   const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
   await frame();

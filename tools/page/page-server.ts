@@ -14,11 +14,11 @@ const HOT_SOCKET = fileURLToPath(new URL('./hot-socket.ts', import.meta.url));
 const ANSWER_MS = 20_000;
 const GONE_MS = 3 * ANSWER_MS;
 
-/** One page's socket to the server, opened in its place. */
+/** A socket to the development server that is opened here for one page, since the page itself may open none. */
 interface Line {
   socket: WebSocket;
   messages: string[];
-  /** Settles when there is something to answer. */
+  /** Settled when there are messages to send to the page. */
   stir: PromiseWithResolvers<void>;
   gone: NodeJS.Timeout;
 }

@@ -1,7 +1,7 @@
-// How long the page's own thread works for something: what else runs on the computer does not count.
+// Measures for how long the page's own thread works. Time that other programs take does not count.
 import type { Page } from 'playwright-core';
 
-/** Gives a function that tells for how many ms the thread worked during an act. */
+/** Gives a function that runs an action, and then tells for how many ms the thread worked meanwhile. */
 export async function watchWork(page: Page): Promise<(act: () => Promise<unknown>) => Promise<number>> {
   const devtools = await page.context().newCDPSession(page);
   await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
@@ -16,7 +16,7 @@ export async function watchWork(page: Page): Promise<(act: () => Promise<unknown
   };
 }
 
-/** Runs in the page: clicks, and is done when what the click leads to has been painted. */
+/** Runs in the page: clicks on the element `click`, and ends when the element `until` has been painted. */
 export async function painted({ click, until }: { click: string; until: string }): Promise<void> {
   document.querySelector<HTMLElement>(click)!.click();
   await new Promise<void>((resolve) => {
@@ -30,7 +30,7 @@ export async function painted({ click, until }: { click: string; until: string }
   await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
 }
 
-/** Runs in the page: is done when so many of these have been painted. */
+/** Runs in the page: ends when `count` elements of the kind `what` have been painted. */
 export async function shown({ what, count }: { what: string; count: number }): Promise<void> {
   const frame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
   while (document.querySelectorAll(what).length < count) await frame();

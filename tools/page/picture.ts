@@ -71,7 +71,7 @@ const STEPS: Readonly<Record<string, Step>> = {
   scroll: (page, value) => page.locator(value).first().scrollIntoViewIfNeeded(SOON),
 };
 
-/** Makes the window as high as what scrolls in it. */
+/** Makes the window so high that nothing in it has to scroll. */
 async function showAll(page: Page, width: number): Promise<void> {
   const height = await page.evaluate(() => {
     const scrollers = [...document.querySelectorAll('main > :not([hidden]), main > :not([hidden]) *')].filter(

@@ -40,7 +40,7 @@ export function sampleAnswers(options: FixtureSourceOptions = {}): SampleAnswers
     attempts.dispose();
     rmSync(savedFiles, { recursive: true, force: true });
   };
-  // A tool that fails on its way would leave the folders behind.
+  // The folders are also removed when the process ends, in case a tool fails before it calls `close`.
   process.once('exit', removeFolders);
   return {
     answer: answersOf(source, attempts.source, savedFiles),

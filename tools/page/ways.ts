@@ -1,4 +1,4 @@
-// The way to every screen of the page, as a player goes it.
+// Goes to any screen of the page with the same clicks as a player.
 import { FIRST_ROW } from '@orvane/shared';
 import { GROUPS } from '../../src/page/kit/rail-screens.ts';
 import type { OpenedPage } from './opened-page.ts';
@@ -18,7 +18,7 @@ export const SCREENS: readonly string[] = [
   ...Object.keys(DETAILS),
 ];
 
-/** A control that is not there after this time is missing: the usual wait is much longer. */
+/** After this time, a control counts as missing. Playwright's usual wait is much longer. */
 export const SOON = { timeout: 5_000 };
 
 export async function goToScreen({ page, settled }: OpenedPage, screen: string): Promise<void> {

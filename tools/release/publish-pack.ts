@@ -1,4 +1,5 @@
-// Publishes game data as a signed data pack: a folder to serve as it is, in which later packs are added.
+// Publishes game data as a signed data pack, in a folder that a web server can offer as it is. Later packs are added to
+// the same folder.
 
 import { createPrivateKey } from 'node:crypto';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
@@ -27,7 +28,7 @@ interface PackRelease {
   keypair: ShareKeypair;
 }
 
-/** The file that names the newest pack is written last: whoever asks before that still gets the pack before. */
+/** The file that names the newest pack is written last. Until then, applications still get the earlier pack. */
 export function publishPack(
   folder: string,
   { sequence, minAppVersion, sources, keypair }: PackRelease,
@@ -43,7 +44,7 @@ export function publishPack(
     sequence,
     createdAt: new Date().toISOString(),
     minAppVersion,
-    // Of the repository that the data was taken from. Generated data has none.
+    // The commit of the repository that the data was taken from. Generated data has none.
     commit: null,
     ...readPackBuild(sources),
     formats: readPackFormats(sources),

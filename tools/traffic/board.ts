@@ -19,7 +19,7 @@ interface Orbital extends ChosenBreakSkill {
 }
 
 export class Board {
-  /** All who took part, and those who have not fallen. */
+  /** All units of the fight. `#standing` lacks those that have fallen. */
   readonly #fighters: Fighter[];
   #standing: Fighter[];
   readonly orbitals: Record<TeamName, Orbital | null>;
@@ -30,7 +30,7 @@ export class Board {
     this.#standing = [...fighters];
     const orbital = (unitId: number, skill: ChosenBreakSkill | null): Orbital | null =>
       skill && { unitId, ...skill, cooldown: 0, points: 0, domain: 0, domainTurns: 0, uses: 0 };
-    // Each follows the ids of its team's four units.
+    // A Break Skill has the id after those of its team's four units.
     this.orbitals = { Ateam: orbital(5, skills.Ateam), Bteam: orbital(10, skills.Bteam) };
   }
 
@@ -50,7 +50,7 @@ export class Board {
     return this.#standing.reduce((sum, fighter) => sum + (fighter.team === team ? fighter.hp : 0), 0);
   }
 
-  /** Places of those who wait for their turn, by how far they are. */
+  /** Ranks the units that wait for their turn by how full their gauges are. */
   rankGauges(actor: Fighter): void {
     const waiting = this.all()
       .filter((fighter) => fighter !== actor)
@@ -69,7 +69,7 @@ export class Board {
     if (orbital !== null) orbital.points = Math.min(breakSkillOf(orbital).breakPoints, orbital.points + 1);
   }
 
-  /** The team's Break Skill when it can be used now. */
+  /** The team's Break Skill if it can be used now, otherwise null. */
   readyOrbital(team: TeamName): Orbital | null {
     const orbital = this.orbitals[team];
     if (orbital === null || orbital.cooldown > 0) return null;
@@ -84,7 +84,9 @@ export class Board {
     orbital.uses += 1;
   }
 
-  /** A turn of this team is over. */
+  /**
+   * Called at the end of each turn of a team. Counts down the turns until Break Skills are ready and until domains end.
+   */
   countDown(team: TeamName): void {
     for (const [owner, orbital] of Object.entries(this.orbitals)) {
       if (orbital === null) continue;
@@ -94,7 +96,10 @@ export class Board {
     }
   }
 
-  /** Ends an action: what happened to buffs has been told, and the fallen leave. Gives those who do. */
+  /**
+   * Ends an action: clears the buff events, which have been reported, and removes the fallen units. Gives the removed
+   * units.
+   */
   clear(): Fighter[] {
     for (const fighter of this.#standing) fighter.events = [];
     const fallen = this.#standing.filter((fighter) => !alive(fighter));

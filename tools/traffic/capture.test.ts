@@ -27,10 +27,10 @@ function tshark(path: string, ...args: string[]): { out: string; complaints: str
   return { out: stdout, complaints: stderr.replace(/^Running as user "root".*\n/m, '') };
 }
 
-/** Asks tshark to follow these connections, after whatever else it tells. */
+/** Arguments that make tshark follow these connections after its other output. */
 const follow = (...streams: number[]) => streams.flatMap((stream) => ['-z', `follow,tcp,raw,${stream}`]);
 
-/** The lines before what tshark followed. */
+/** The lines that tshark prints before the followed connections. */
 const told = (out: string) => out.slice(0, out.indexOf('\n\n=====')).split('\n');
 
 /** The bytes that tshark put together for each direction of a connection that it followed. */

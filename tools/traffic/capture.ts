@@ -5,7 +5,7 @@ import { Conversation } from './conversation.ts';
 import { PacketFile } from './packet-file.ts';
 import type { CaptureOptions, Played, PlayedConnection, PlayedFrame } from './types.ts';
 
-/** Writes one stretch of play, or many in a row, without holding more than one of them. */
+/** Writes one stretch of play, or many in a row, of which only one is in memory at a time. */
 export function writeCapture(
   played: Played | Iterable<Played>,
   path: string,
@@ -57,7 +57,10 @@ type Event = { at: number; connection: number } & (
   | { kind: 'frame'; frame: PlayedFrame }
 );
 
-/** In the order of their times; of two at the same time, what opens or closes a connection comes first. */
+/**
+ * The events in the order of their times. Of two events at the same time, the opening or closing of a connection comes
+ * first.
+ */
 function eventsOf({ connections, frames }: Played): Event[] {
   const edges = connections.flatMap(edgesOf);
   const sent = frames.map((frame): Event => {

@@ -1,5 +1,5 @@
-// One TCP connection of the client as a capture sees it: handshake, segments, acknowledgements and farewell, with the
-// faults that were asked for.
+// Writes the packets of one TCP connection as a capture sees them, from the handshake to the close, with the faults
+// that the options ask for.
 import type { Rng } from '../../src/main/fixture/rng.ts';
 import type { PacketFile } from './packet-file.ts';
 import type { CaptureOptions, PlayedConnection, PlayedFrame, Sender } from './types.ts';
@@ -17,7 +17,7 @@ const ROUND_TRIP = 9000;
 /** In bytes, over Ethernet. */
 const LONGEST_PACKET = 1514;
 
-/** Addresses kept for documentation. */
+/** Addresses that are reserved for examples, so that they belong to nobody. */
 const ADDRESSES = {
   4: { client: [192, 0, 2, 23], lobby: [203, 0, 113, 10], arena: [203, 0, 113, 20], raid: [203, 0, 113, 30] },
   6: { client: ipv6(0x23), lobby: ipv6(0x10), arena: ipv6(0x20), raid: ipv6(0x30) },
@@ -38,7 +38,7 @@ interface Segment {
 
 const NOTHING = new Uint8Array();
 
-/** A packet that is being built; what comes next is written at `at`. */
+/** A packet that is being built. Its next part is written at `at`. */
 interface PacketRoom {
   bytes: Uint8Array;
   view: DataView;
@@ -51,11 +51,11 @@ export class Conversation {
   readonly #options: CaptureOptions;
   readonly #random: Rng;
   readonly #version: 4 | 6;
-  /** The sequence number of the next byte of each side. */
+  /** For each side, the sequence number of the next byte that it sends. */
   readonly #next: Record<Sender, number>;
-  /** A segment that the one after it overtakes. */
+  /** A segment that is written only after the one that follows it. */
   #late: Segment | null = null;
-  /** By which IP would put the pieces of a packet together. */
+  /** The next value of the IPv4 field by which a receiver would join the pieces of a packet. */
   #identification = 1;
 
   constructor(connection: PlayedConnection, file: PacketFile, options: CaptureOptions, random: Rng) {
@@ -130,7 +130,7 @@ export class Conversation {
     this.#late = null;
   }
 
-  /** A segment without data; a greeting and a farewell take a place in the sequence all the same. */
+  /** Writes a segment without data. A SYN or a FIN still takes one sequence number. */
   #signal(from: Sender, time: number, flags: number): void {
     const sequence = this.#advance(from, (flags & (SYN | FIN)) === 0 ? 0 : 1);
     const acknowledged = (flags & ACK) === 0 ? 0 : this.#next[other(from)];
@@ -143,7 +143,10 @@ export class Conversation {
     return sequence;
   }
 
-  /** A fault that was not asked for takes no draw, and so moves no other. */
+  /**
+   * Decides whether a fault happens. A rate of 0 draws no random number, so the places of all other faults stay the
+   * same.
+   */
   #happens(rate: number): boolean {
     return rate > 0 && this.#random.chance(rate);
   }
@@ -165,7 +168,7 @@ export class Conversation {
     view.setUint16(at + 12, ((5 + options / 4) << 12) | flags);
     view.setUint16(at + 14, 64_240);
     view.setUint32(at + 16, 0);
-    // The one option of a greeting: the largest segment.
+    // The only option of a SYN: the largest segment size.
     if (options > 0) view.setUint32(at + 20, 0x02040000 | (this.#version === 4 ? 1460 : 1440));
     bytes.set(payload, at + 20 + options);
     view.setUint16(at + 16, checksum(bytes, at, length, pseudo));
@@ -189,12 +192,16 @@ export class Conversation {
     }
   }
 
-  /** Gives the sum that the TCP checksum takes over from the addresses, as the next one does. */
+  /**
+   * Writes the header, and gives the part of the TCP checksum that covers the addresses, the protocol and the length.
+   * `#ipv6Header` does the same.
+   */
   #ipv4Header(room: PacketRoom, from: Sender, length: number): number {
     const { bytes, view, at } = room;
     view.setUint32(at, 0x45000000 | (20 + length));
     view.setUint32(at + 4, ((this.#identification & 0xffff) << 16) | 0x4000);
-    // How far the packet may still go, and that it carries TCP. The server's have come a long way.
+    // The time to live, and the number of the protocol TCP. The server's packets have come a long way, so their time to
+    // live is lower.
     view.setUint32(at + 8, from === 'client' ? 0x80060000 : 0x34060000);
     this.#identification += 1;
     this.#addresses(room, from, at + 12);

@@ -1,4 +1,5 @@
-// What a hit does, worked out link by link as the server does it, with the record in which it shows its working.
+// Calculates the damage of a hit in the same steps as the server, and makes the record in which the server shows these
+// steps.
 import type { Rng } from '../../src/main/fixture/rng.ts';
 import type { Element } from '../gamedata/world.ts';
 import type { Value } from './encode.ts';
@@ -16,7 +17,7 @@ import {
 } from './fighter.ts';
 import type { HitOutcome } from './types.ts';
 
-/** What a hit deals before anything changes it: a share of the attack, and what other stats add. */
+/** The damage of a hit before bonuses and defence: the attack `base` times `scale`, plus what other stats add. */
 export interface Force {
   base: number;
   scale: number;
@@ -49,7 +50,7 @@ export function rollOutcome(attacker: Fighter, target: Fighter, random: Rng): Hi
   return random.int(0, CERTAIN - 1) < critical ? 'CriticalHit' : 'NormalHit';
 }
 
-/** The force of a unit's skill, which deals these parts of its stats. */
+/** The force of a skill that deals the given parts of the attacker's stats. */
 export function forceOf(attacker: Fighter, parts: { atk: number; def: number; spd: number }): Force {
   const others = defenceOf(attacker) * parts.def + paceOf(attacker) * parts.spd;
   return { base: attackOf(attacker), scale: parts.atk, others };

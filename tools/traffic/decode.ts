@@ -1,4 +1,4 @@
-// What the application's session tells of a whole capture.
+// Reads a whole capture as the application does, and collects what its session reports.
 import { FeederChain, type FrameEvent } from '@orvane/capture';
 import { Session, type SessionEvent, type SessionMatch, type SessionOptions } from '@orvane/engine';
 import { protocol } from '../../src/main/pipeline/test-pipeline.ts';

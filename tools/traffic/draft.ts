@@ -10,24 +10,24 @@ interface DraftSide {
   account: Account;
   preBan: number;
   roster: number[];
-  /** Place in this roster of the Champion that the other side removes. */
+  /** The position in `roster` of the Champion that the other side bans. */
   banned: number;
 }
 
 export interface Draft {
   firstPick: TeamName;
   sides: Record<TeamName, DraftSide>;
-  /** The draft as it stood at its end, which the battle's start repeats. */
+  /** The record of the finished draft, which the packet at the battle's start repeats. */
   final: Value;
 }
 
-/** What both sides are told by now. */
+/** Which bans both sides have been told of so far. */
 interface Shown {
   preBans: boolean;
   bans: boolean;
 }
 
-/** Picks in each of the six rounds, the first picker beginning. */
+/** How many Champions are picked in each of the six rounds. The sides take turns, and `firstPick` begins. */
 const ROUNDS = [1, 2, 2, 2, 2, 1];
 
 export function playDraft(
@@ -104,7 +104,7 @@ function participantRecord(
   return [team, 30, preBans, candidates, [], shown.bans ? banned : -1, 0, [skillId, level]];
 }
 
-/** Each side keeps out a Champion that the other one likes. */
+/** Before the draft, each side bans a Champion that the other side likes. */
 function preBansOf(accounts: Record<TeamName, Account>, random: Rng): Record<TeamName, number> {
   const dreaded = (account: Account) => random.pick(account.favourites.slice(0, 3));
   const Ateam = dreaded(accounts.Bteam);

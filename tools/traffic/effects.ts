@@ -1,13 +1,14 @@
-// What units do to each other: damage and its share, healing, buffs; each noted as the server tells it.
+// What units do to each other: damage, healing and buffs. Each event is also noted in the form in which the server
+// reports it.
 import type { Board } from './board.ts';
 import type { Value } from './encode.ts';
 import { BUFF, carries, type Fighter, GAUGE_FULL, stateOf } from './fighter.ts';
 import type { HitOutcome, PlayedHeal, PlayedHit } from './types.ts';
 
-/** Part of a single hit's damage that a sworn teammate takes. */
+/** The part of the damage that a sworn teammate takes over when a skill hits a single target. */
 export const SHARED_PART = 0.2;
 
-/** What one action brought about, in the server's records and in a plain account. */
+/** What one action did: in the server's records, and in plain lists to compare with. */
 export class Tale {
   readonly hitRecords: Value[] = [];
   readonly healRecords: Value[] = [];
@@ -19,7 +20,7 @@ export class Tale {
     this.#board = board;
   }
 
-  /** `context` is the server's working, where it shows one. */
+  /** `context` is the server's calculation of the damage, or null when the server shows none. */
   hit(
     attacker: Fighter | null,
     target: Fighter,
@@ -32,7 +33,8 @@ export class Tale {
     const shared = sharer === null ? 0 : Math.trunc((damage * SHARED_PART) / (1 - SHARED_PART));
     if (sharer !== null) hurt(sharer, shared);
     if (attacker !== null) attacker.dealt += damage + shared;
-    // Without an attacker, a Break Skill's hit comes from nobody, and damage that an effect adds from a unit without an id.
+    // When no unit attacks: a Break Skill's hit has no attacker in its record, while damage that an effect adds has one
+    // with empty fields.
     const nobody = context === null ? {} : null;
     this.hitRecords.push({
       0: this.hitRecords.length + 1,
@@ -83,7 +85,7 @@ export function giveBuff(
   barrier = 0,
 ): void {
   target.buffs = target.buffs.filter((buff) => buff.id !== id);
-  // A buff that a unit gives itself in its own turn must outlast that turn's end.
+  // A buff that a unit gives itself lasts one turn more, because the turn in which it was given is counted too.
   const lasts = turns + (caster === target ? 1 : 0);
   target.buffs.push({ id, caster: caster.id, turns: lasts, applied: now, barrier: Math.trunc(barrier) });
   tell(target, 'ADD', id, turns);
@@ -94,7 +96,7 @@ export function loseBuff(target: Fighter, id: number): void {
   tell(target, 'DELETE', id, 0);
 }
 
-/** Moves a unit towards its turn, or away from it. */
+/** Moves a unit closer to its turn, or further away from it. */
 export function pushGauge(target: Fighter, share: number): void {
   target.gauge = Math.min(GAUGE_FULL, Math.max(0, target.gauge + share * GAUGE_FULL));
   tell(target, 'ADD', share > 0 ? BUFF.gaugeUp : BUFF.gaugeDown, 0);

@@ -114,7 +114,7 @@ test.each([
 ] as const)('%s reads back whole, and only with generation %i of the protocol', (scenario, generation) => {
   const own = protocolOf(generation);
   const others = [1, 2, 3].filter((other) => other !== generation).map(protocolOf);
-  // Only packets without a class that changed read alike in all of them, such as a turn that tells only the result.
+  // The packets that contain a class that changed between the generations.
   const telling = new Set([601, 604, 607, 612, 1609, 1628, 1673, 1681, 1687]);
   for (const { packetId, packet } of playScenario(scenario, { generation }).frames) {
     expect(lengthOf(own, packetId, packet)).toBe(packet.length);

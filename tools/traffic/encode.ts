@@ -26,7 +26,7 @@ export interface Protocol {
 
 const loaded = new Map<number, Protocol>();
 
-/** The protocol that was live at an instant, or a generation chosen by its number from 1. */
+/** The protocol that was in force at the time `ms`, or the given generation, counted from 1. */
 export function protocolAt(ms: number, generation?: number): Protocol {
   const number = generation ?? GENERATIONS.findLastIndex(({ fromMs }) => fromMs === null || fromMs <= ms) + 1;
   return loaded.getOrInsertComputed(number, () => {

@@ -51,7 +51,7 @@ export function playEvening(plan: EveningPlan, career = newCareer()): Played {
   };
 }
 
-/** The end of a match that this client never saw start. */
+/** Sends the end of a match whose start this client never saw. */
 function sendStrayEnd(evening: Evening): bigint {
   const { stage, random } = evening;
   const matchId = serverId(stage.now - 600e6, random);

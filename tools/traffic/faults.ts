@@ -13,8 +13,8 @@ export function withUndecodable(played: Played, packetId: number): Played {
 }
 
 /**
- * Adds packets of an unknown id from the server, spread evenly over `seconds`; they begin right after the first
- * `after` packet on a connection of the given role.
+ * Adds packets with an unknown id from the server, spread evenly over `seconds`. They begin right after the first
+ * packet with the id `after` on a connection of the given role.
  */
 export function withUnknown(
   played: Played,

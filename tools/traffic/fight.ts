@@ -29,38 +29,41 @@ interface FightSetup {
   breakSkills: Record<TeamName, ChosenBreakSkill | null>;
   /** Team rosters as the opening names them. */
   rosters: Record<TeamName, Value[]>;
-  /** Its actions are numbered from this id on, the lowest 20 bits of which they have to themselves. */
+  /**
+   * The ids of the fight's actions begin with the same bits as this id. Its lowest 20 bits are replaced by a running
+   * number.
+   */
   battleId: bigint;
   /** The fight stops unfinished after this turn. */
   stopAfter: number | null;
   /** The team that gives up when the fight stops. */
   resigns: TeamName | null;
-  /** A turn more than this ends the fight. */
+  /** The fight ends when it would take more turns than this. */
   turnLimit: number | null;
   random: Rng;
 }
 
 export interface Fight {
-  /** The opening, then one step for everything a team did at once, in order. */
+  /** The opening, then one step for each time that a team acted, in order. */
   steps: FightStep[];
   /** Undecided for a fight that stopped early. */
   winner: TeamName | null;
-  /** The turn count as the result names it: one above the limit when that ended the fight. */
+  /** The number of turns as the result names it. If the turn limit ended the fight, this is one above the limit. */
   turns: number;
   turnsB: number;
   fighters: Fighter[];
   played: PlayedFight;
 }
 
-/** What the server tells at once. */
+/** What the server sends together. */
 export interface FightStep {
   team: TeamName | null;
   /** The command it answers: the picked unit (0 for none) and the skill's slot. */
   command: { target: number; slot: string } | null;
   actions: Value[];
-  /** A Nova Force use is told by a packet of its own. */
+  /** The use of a Nova Force, which the server reports in a packet of its own. */
   nova: Value | null;
-  /** Turns begun once this step is over. */
+  /** How many turns have begun when this step ends. */
   turn: number;
 }
 
@@ -68,9 +71,9 @@ const SLOTS = ['NSI_NONE', 'NSI_SKILL_1_ATTACK', 'NSI_SKILL_2_SPECIAL', 'NSI_SKI
 const ORBITAL = 'NSI_SKILL_ORBITAL';
 const SLOT_WORDS = ['basic', 'basic', 'special', 'hyper'] as const satisfies SkillSlot[];
 const DEF_CONSTANT = { pvp: 300, pve: 3000 };
-/** From this turn on a ranked fight grows fiercer, so that it ends. */
+/** After this turn, the damage in a ranked fight grows from turn to turn, so that the fight ends. */
 const PRESSURE_FROM = 24;
-/** Champions who take a part of what single hits do to their team. */
+/** Champions that take over a part of the damage when a single teammate is hit. */
 const SWORN = [1011, 1018];
 /** This boss hurts itself with its heaviest blow. */
 const RECKLESS = 110031;
@@ -146,7 +149,7 @@ class Battle {
       }
       this.#startTurn(actor);
       if (alive(actor) && canAct(actor)) return actor;
-      // A turn that its unit did not outlive counts nothing down, not even for its team.
+      // If a unit dies at the start of its turn, nothing is counted down, not even for its team.
       if (alive(actor)) this.#closeTurn(actor);
     }
     return null;
@@ -165,7 +168,10 @@ class Battle {
     this.#played.push({ kind: 'result', id });
   }
 
-  /** Each unit starts with a hidden roll on its speed; the fastest acts, and the others are as far as they got. */
+  /**
+   * Each unit moves ahead by its speed, changed a little by chance. The unit that gets furthest acts first, and the
+   * others wait where they are.
+   */
   #firstToAct(): Fighter {
     const fighters = this.#board.all();
     const reached = fighters.map((fighter) => paceOf(fighter) * this.#random.int(9750, 10_250));
@@ -202,7 +208,7 @@ class Battle {
       const amount = attackOf(caster) * 0.2 * (0.95 + this.#random.next() * 0.1);
       this.#harm(tale, caster, actor, amount);
     }
-    // A barrier that ran out goes only now, since the hits above still count from the last board shown.
+    // An expired barrier is removed only now, because it still takes damage from the hits above.
     actor.buffs = actor.buffs.filter(({ turns }) => turns > 0);
     const { hitRecords, healRecords, hits, heals } = tale;
     const boards = this.#board.shown('TURN_START');
@@ -218,7 +224,7 @@ class Battle {
     this.#clearBoard();
   }
 
-  /** Counts down what lasts for turns of this unit. */
+  /** Ends a unit's turn: counts down its buffs, its cooldowns, and its team's Break Skill. */
   #closeTurn(actor: Fighter): void {
     for (const buff of actor.buffs) buff.turns -= 1;
     actor.buffs = actor.buffs.filter(({ id, turns }) => turns > 0 || id === BUFF.barrier);
@@ -237,7 +243,7 @@ class Battle {
     this.#steps.push({ team: actor.team, command: null, actions: [], nova, turn: this.#turn });
   }
 
-  /** True when it ended the fight. */
+  /** Uses the team's Break Skill if it is ready. Gives true when that ended the fight. */
   #useBreakSkill(team: TeamName): boolean {
     const orbital = this.#board.readyOrbital(team);
     if (orbital === null) return false;
@@ -289,7 +295,7 @@ class Battle {
       this.#useSkill(target, 1, 'ReactAttack', actor);
   }
 
-  /** Gives the unit that was hit when the skill aims at one. */
+  /** Uses a skill. If the skill aims at a single enemy, gives the unit that was hit. */
   #useSkill(actor: Fighter, slot: Slot, attack: SkillUse['attack'], picked: Fighter): Fighter | null {
     const skill = actor.skills[slot]!;
     const before = this.#board.shown('SKILL_START');
@@ -343,7 +349,10 @@ class Battle {
     }
   }
 
-  /** In a boss fight, enemies that suffer from a lasting effect take more of it when a great blow lands. */
+  /**
+   * In a boss fight, the ultimate skill of a player's Champion adds damage to enemies that suffer from a lasting
+   * effect, such as burning.
+   */
   #addDamage(targets: Fighter[]): void {
     const effect = targets.flatMap(({ buffs }) => buffs).find(({ id }) => HURTING.includes(id));
     if (effect === undefined) return;
@@ -375,7 +384,7 @@ class Battle {
     );
   }
 
-  // What it does to others
+  // What a unit does to others
 
   #strike(
     tale: Tale,
@@ -391,13 +400,13 @@ class Battle {
     tale.hit(attacker, target, blow.damage, blow.context, outcome, sharer);
   }
 
-  /** Damage that passes by all defence, of which the server shows no working. */
+  /** Deals damage that no defence reduces, and for which the server shows no calculation. */
   #harm(tale: Tale, attacker: Fighter | null, target: Fighter, amount: number): void {
     const damage = Math.max(1, Math.trunc(amount));
     tale.hit(attacker, target, damage, null, 'NormalHit');
   }
 
-  /** Every blow wears a target's toughness down; who breaks it gains a point towards the Break Skill. */
+  /** Each attack lowers the target's toughness. The team that brings it to 0 gains a point towards its Break Skill. */
   #wear(actor: Fighter, target: Fighter, amount: number): void {
     if (target.toughness === 0) return;
     target.toughness = Math.max(0, target.toughness - amount);
@@ -422,7 +431,7 @@ class Battle {
     }
   }
 
-  /** A grazing blow leaves no debuff, and a target may resist one. */
+  /** Whether a debuff takes hold. An attack that only grazes leaves none, and the target may resist it. */
   #lands(actor: Fighter, target: Fighter, buffId: number | null, outcome: HitOutcome): boolean {
     const resisted = this.#rolls(Math.max(1500, resistOf(target) - actor.effectHit));
     if (outcome !== 'Evade' && !resisted) return true;
@@ -434,7 +443,7 @@ class Battle {
     return this.#random.int(0, CERTAIN - 1) < chance;
   }
 
-  // How the server tells it
+  // How the server reports the fight
 
   #tellSkill(
     use: SkillUse,
@@ -467,7 +476,10 @@ class Battle {
     return id;
   }
 
-  /** The fall of a boss fight's enemies is told by an action of its own. */
+  /**
+   * Removes the fallen units from the board. In a boss fight, the server reports each fallen enemy with an action of
+   * its own.
+   */
   #clearBoard(): void {
     for (const fighter of this.#board.clear()) {
       if (this.#setup.mode !== 'pve' || fighter.team === 'Ateam') continue;

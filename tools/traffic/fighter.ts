@@ -61,7 +61,7 @@ export interface Fighter {
   critDmg: number;
   effectHit: number;
   effectResist: number;
-  /** A fraction, unlike the others. */
+  /** A fraction, while the other rates are in ten-thousandths. */
   penetration: number;
   evasion: number;
   critResist: number;
@@ -70,7 +70,7 @@ export interface Fighter {
   guard: number;
   hp: number;
   gauge: number;
-  /** Place among those waiting for their turn, 0 for the one whose turn it is. */
+  /** The unit's place among those that wait for their turn, or 0 when it is this unit's turn. */
   gaugeRank: number;
   /** The turn that this unit takes out of order, or 0. */
   extraTurn: number;
@@ -81,7 +81,7 @@ export interface Fighter {
   maxToughness: number;
   nova: number;
   lastSlot: number;
-  /** What happened to its buffs during the action under way. */
+  /** What happened to the unit's buffs during the present action. */
   events: Value[];
   dealt: number;
   taken: number;
@@ -190,7 +190,7 @@ export const canAct = (fighter: Fighter) => !carries(fighter, ...HOLDING);
 const ifCarried = (fighter: Fighter, buff: keyof typeof BUFF, value: number) =>
   carries(fighter, BUFF[buff]) ? value : 0;
 
-// The stats as buffs and debuffs leave them, each of its usual size, whatever a skill says.
+// The stats with all buffs and debuffs. Each buff always has its usual size, even if a skill states another.
 
 export function paceOf(fighter: Fighter): number {
   return Math.round(
@@ -231,7 +231,7 @@ export function resistOf(fighter: Fighter): number {
   );
 }
 
-/** As the game has them, by stat id. What no fight here reads is 0. */
+/** The unit's stats in the game's order, by stat id. Stats that the fights here do not use are 0. */
 function statVector(fighter: Fighter): number[] {
   const vector = new Array<number>(STAT_COUNT).fill(0);
   vector[0] = fighter.maxHp;
@@ -245,7 +245,7 @@ function statVector(fighter: Fighter): number[] {
   vector[8] = accuracyOf(fighter);
   vector[9] = fighter.evasion;
   vector[10] = fighter.critResist;
-  // The least chance to resist an effect, as the game states it. Fights here roll with a lower one.
+  // The lowest chance to resist an effect, as the game states it. The fights here use a lower one.
   vector[11] = 2000;
   vector[16] = fighter.dualAttack;
   vector[17] = fighter.counterattack;

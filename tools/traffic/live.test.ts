@@ -16,7 +16,7 @@ test('a running capture sees the frames as they were played', async () => {
   });
   const captured: Buffer[] = [];
   dumpcap.stdout.on('data', (chunk) => captured.push(chunk));
-  // It writes the capture's header once it captures.
+  // Dumpcap writes the capture's header once it has begun to capture.
   await once(dumpcap.stdout, 'data');
 
   const played = playScenario('reconnect', { start: Date.now() });

@@ -7,17 +7,18 @@ import type { Played, PlayedFrame, Sender } from './types.ts';
 interface LiveOptions {
   /** How many times faster than played; Infinity leaves out all waiting. Default 1. */
   speed?: number;
-  /** Called before each frame; what it waits for holds up the play. */
+  /** Called before each frame. If it gives a promise, the frame is sent only once the promise is fulfilled. */
   before?: (frame: PlayedFrame) => Promise<void> | void;
 }
 
 const { pid, platform } = process;
 /** On Linux each process plays on an address of its own, so that several can play at the same time. */
 const HOST = platform === 'linux' ? `127.${pid >> 16}.${(pid >> 8) & 255}.${pid & 255}` : '127.0.0.1';
-/** By this filter a capture hears what this process plays, and nothing else. */
+/** A capture filter that lets through only what this process plays. */
 export const PLAYED_HERE = `tcp and host ${HOST}`;
 /**
- * One port for each role. In capture files the arena's port differs from match to match: here each would need a server.
+ * One port for each role. In capture files, the arena's port differs from match to match. Here, each port would need a
+ * server of its own.
  */
 const PORTS = { lobby: 9300, arena: 9301, raid: 9302 };
 

@@ -10,7 +10,7 @@ const LOBBY_PORT = 9301;
 export const ARENA_PORT = 9340;
 const DAY_MS = 86_400_000;
 
-/** What a player carries from one evening to the next. */
+/** What stays with a player from one evening to the next. */
 interface Career {
   rating: number;
   best: number;
@@ -71,7 +71,7 @@ function logIn({ stage, random, account }: Evening): number {
     ['PvpRank', 'RankingRaid'],
     0.125,
   ]);
-  // The first sign of life tells this connection from others that only read rankings.
+  // The first heartbeat tells the lobby connection from connections that only read rankings.
   stage.ask(lobby, 200, [BigInt(Math.floor(stage.now / 1000))], 201, [0n, gameTime(stage.now)]);
   stage.wait(400);
   const mail = [
@@ -141,7 +141,7 @@ function rotationOf(ms: number): RotationEntry[] {
   return listed.map(({ id }) => ({ templateId: id, level: random.int(1, 4) }));
 }
 
-/** An id as the server makes it: the second of the start above, a running number below. */
+/** An id like those that the server makes: the start in seconds in the upper half, another number in the lower half. */
 export function serverId(microseconds: number, random: Rng): bigint {
   return (BigInt(Math.floor(microseconds / 1e6)) << 32n) + BigInt(random.int(1, 0xffffffff));
 }

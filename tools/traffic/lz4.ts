@@ -54,7 +54,7 @@ function compressBlock(block: Uint8Array): Uint8Array {
     const candidate = table[hash]!;
     table[hash] = at;
     if (candidate < 0 || at - candidate > MAX_OFFSET || read32(block, candidate) !== word) {
-      // The longer nothing repeats, the larger the steps.
+      // The longer no repetition is found, the larger the steps.
       at += 1 + ((at - anchor) >> 6);
       continue;
     }
@@ -71,7 +71,7 @@ function compressBlock(block: Uint8Array): Uint8Array {
   return packed.bytes.subarray(0, packed.length);
 }
 
-/** The token, a long length of the literals, and the literals. */
+/** Writes the token of a sequence, the rest of a long literal length, and the literals. */
 function sequence(literals: Uint8Array, matchLength: number): void {
   packed.byte((Math.min(literals.length, 15) << 4) | Math.min(matchLength, 15));
   if (literals.length >= 15) extendLength(literals.length - 15);

@@ -49,7 +49,7 @@ const { values } = parseArgs({
   },
 });
 
-/** Ends the season once its frames come to this many bytes. */
+/** Ends the season once its capture would have about this many bytes. */
 function* upTo(bytes: number, evenings: Iterable<Played>): Iterable<Played> {
   let written = 0;
   for (const played of evenings) {

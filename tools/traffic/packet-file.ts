@@ -1,8 +1,8 @@
-// A capture file under construction: pcapng or classic pcap, handed on in large pieces.
+// Writes a capture file, pcapng or classic pcap, in large pieces.
 import type { CaptureOptions } from './types.ts';
 
 const PIECE = 1 << 18;
-/** Longer than any packet with its record around it. */
+/** In bytes. No packet together with its record header is longer than this. */
 const LONGEST_RECORD = 2048;
 const SNAP_LENGTH = 262_144;
 

@@ -85,7 +85,7 @@ const GUILDS = [
 ];
 const REGIONS = ['Global', 'Global', 'Asia', 'Japan', 'Korea', null];
 
-/** As many as there are names, without the player's own. */
+/** How many opponents there are: one for each name, except the player's own. */
 export const OPPONENTS = BEGINNINGS.length * ENDINGS.length - 1;
 
 const accounts = new Map<number, Account>();
@@ -118,7 +118,7 @@ function makeAccount(number: number): Account {
     uid:
       4_100_000_000_000_000_003n + BigInt(number) * 1_000_000_000_039n + BigInt(random.int(0, 999_999_999)),
     ...(isSelf ? SELF : anyone(number, random)),
-    // One in forty has none yet.
+    // One opponent in forty has no Break Skill yet.
     breakSkill:
       !isSelf && random.chance(0.025)
         ? null
@@ -167,7 +167,7 @@ interface Fashion {
   ring: number;
 }
 
-/** What most players do, and what the others do. */
+/** For each class, the gear that most players choose, and the gear that the others choose. */
 const FASHIONS: Record<UnitClass, [usual: Fashion, other: Fashion]> = {
   striker: [
     { anchor: 5, filler: 7, shoes: 14, necklace: 5, ring: 14 },

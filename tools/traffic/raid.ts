@@ -14,7 +14,7 @@ import type { AttemptPlan, PlayedAttempt } from './types.ts';
 
 const RAID_PORT = 9320;
 const MODE = 'NBT_PVE_RANKING_RAID';
-/** Bosses burn well, so this Champion always comes along. */
+/** This Champion is always in the team, since burning works well against bosses. */
 const BURNER = 1005;
 
 export function playAttempt(evening: Evening, plan: AttemptPlan): void {
@@ -55,7 +55,7 @@ export function playAttempt(evening: Evening, plan: AttemptPlan): void {
     stopAfter: finish === 'battle' ? null : random.int(5, 9),
     resigns: finish === 'gave-up' ? 'Ateam' : null,
     turnLimit: raidTurnLimit,
-    // Its own generator: one draw more in the fight moves nothing after it.
+    // The fight has its own random numbers, so that a change in the fight changes nothing that is played after it.
     random: new Rng(random.int(0, 0xffffffff)),
   });
   const shareBp = shareTaken(foes);

@@ -50,7 +50,7 @@ export function playMatch(evening: Evening, plan: MatchPlan): void {
     stopAfter: finish === 'battle' ? null : random.int(7, 13),
     resigns: finish === 'surrender' ? selfTeam : finish === 'opponent-surrender' ? otherTeam(selfTeam) : null,
     turnLimit: null,
-    // Its own generator: one draw more in the fight moves nothing after it.
+    // The fight has its own random numbers, so that a change in the fight changes nothing that is played after it.
     random: new Rng(random.int(0, 0xffffffff)),
   });
   const ended = finish !== 'unfinished';
@@ -124,7 +124,8 @@ function openArena(evening: Evening, verified: boolean): number {
   const { stage, account, random } = evening;
   const port = ARENA_PORT + random.int(0, 20);
   const { captured } = stage;
-  // The verify comes first on a connection: what missed it missed the opening too.
+  // The client verifies itself in the first packet on a connection. A capture that missed this packet has missed the
+  // opening of the connection too.
   stage.captured = captured && verified;
   const arena = evening.arena ?? stage.open('arena', port);
   evening.arena = null;
@@ -227,7 +228,9 @@ function playSteps(evening: Evening, plan: MatchPlan, fight: Fight, match: Playe
   return connection;
 }
 
-/** The line drops, and the client takes the fight up again on a new connection; the server repeats its last step. */
+/**
+ * The connection breaks off, and the client continues the fight on a new one, where the server repeats its last step.
+ */
 function resume({ stage, random, account }: Evening, lost: number, matchId: bigint, last: FightStep): number {
   stage.close(lost, 'rst');
   stage.wait(random.int(3000, 9000));

@@ -73,7 +73,7 @@ export function breakSkillRecord(skill: ChosenBreakSkill | null): Value {
   return [unitId, 3, 0, skill.skillId, skill.level];
 }
 
-/** The state in a battle's end: `rest` fills what only some battles have. */
+/** The record of a battle's end. `rest` has the fields that only some battles have. */
 export function endRecord(
   battleUid: bigint,
   battleId: number,

@@ -29,14 +29,14 @@ export interface Sheet {
   atk: number;
   def: number;
   spd: number;
-  /** Fractions, as the four after them. */
+  /** This stat and the three after it are fractions. */
   critRate: number;
   critDmg: number;
   effRate: number;
   effResist: number;
 }
 
-/** Stat ids of gear lines, with the part of a unit that one raw point is worth. */
+/** The stats on gear by their stat id, and how much one raw point adds to each. */
 const LINES: Record<number, [stat: string, worth: number]> = {
   0: ['hp', 1],
   1: ['spd', 1],
@@ -61,7 +61,7 @@ const JOURNEY: Record<string, [number, number, number]> = {
   assassin: [1.2, 0.9, 0.9],
 };
 
-/** In ranked play, a tenth of what a Champion has grown counts. */
+/** In ranked play, only a tenth of a Champion's growth counts. */
 export const rankedSheet = (build: Build) => sheetOf(build, 0.1);
 export const raidSheet = (build: Build) => sheetOf(build, 1);
 
@@ -91,7 +91,7 @@ function addedTo(build: Build): Stats {
   for (const { id, level } of build.potentials) {
     for (const [stat, value] of Object.entries(potentials[id]![level]!.stats)) add(stat, value);
   }
-  // Ranked play counts no more of what the account adds than its rates. Boss fights are kept as simple here.
+  // Of what the account adds, ranked play counts only the rates. To keep this simple, boss fights here do the same.
   add('hp_rate', build.account[12]! / 10_000);
   add('atk_rate', build.account[14]! / 10_000);
   add('def_rate', build.account[15]! / 10_000);
@@ -102,7 +102,7 @@ function addedTo(build: Build): Stats {
   return added;
 }
 
-/** What many steps give to each stat. */
+/** Adds up what several steps give to each stat. */
 function sumOf(steps: readonly { stats: readonly { type: string; value: number }[] }[]): Stats {
   const sum: Stats = {};
   for (const { type, value } of steps.flatMap(({ stats }) => stats)) sum[type] = (sum[type] ?? 0) + value;
@@ -123,7 +123,7 @@ function sheetOf(build: Build, share: number): Sheet {
     const core =
       character.stats[stat]! + share * ((character.statPerLevel[stat] ?? 0) * 199 + Math.floor(journey));
     const flat = share * ((resonance[stat] ?? 0) * rate + (favor[stat] ?? 0) + Math.trunc(added[stat] ?? 0));
-    // The hair added keeps a whole number whole that doubles put just below itself.
+    // 1e-7 is added because a result that should be a whole number can come out just below it.
     return Math.floor(core * rate * (1 + (resonance[`${stat}_rate`] ?? 0)) + flat + 1e-7);
   };
   const plain = (stat: string) => (character.stats[stat] ?? 0) + (resonance[stat] ?? 0) + (added[stat] ?? 0);

@@ -7,14 +7,14 @@ import type { PlayedConnection, PlayedFrame, Sender } from './types.ts';
 const COMPRESS_FROM = 400;
 const HEARTBEAT_MS = 10_000;
 
-/** The ids of heartbeats by the connection that needs them. */
+/** The packet ids of a heartbeat and of its answer, by the role of the connection. */
 const HEARTBEATS = { lobby: [200, 201], arena: [210, 211], raid: [200, 201] } as const;
 
 export class Stage {
   readonly protocol: Protocol;
   readonly connections: PlayedConnection[] = [];
   readonly frames: PlayedFrame[] = [];
-  /** Cleared while the capture misses everything. */
+  /** False while the capture misses everything. */
   captured = true;
   /** Microseconds since 1970. */
   now: number;
@@ -70,18 +70,18 @@ export class Stage {
       bytes,
       captured: this.captured,
     });
-    // The time one frame keeps the line busy.
+    // How long the connection is busy with one frame.
     this.now += 200 + bytes.length;
   }
 
-  /** A request and its answer. */
+  /** Sends a request and its answer. */
   ask(connection: number, packetId: number, fields: Value, answerId: number, answer: Value): void {
     this.send(connection, 'client', packetId, fields);
     this.wait(35);
     this.send(connection, 'server', answerId, answer);
   }
 
-  /** Lets time pass; connections that are due say that they are alive. */
+  /** Lets time pass, and sends the heartbeats that become due. */
   wait(ms: number): void {
     const until = this.now + Math.round(ms * 1000);
     for (;;) {
@@ -104,7 +104,7 @@ export class Stage {
   }
 }
 
-/** Instants inside packets: tenths of microseconds since the year 1. */
+/** A moment as packets contain it: in tenths of a microsecond since the year 1. */
 export function gameTime(microseconds: number): bigint {
   return (62_135_596_800_000_000n + BigInt(Math.round(microseconds))) * 10n;
 }

@@ -1,9 +1,12 @@
-// Sends what a fight's step tells: the command that led to it and the actions it brought.
+// Sends one step of a fight: the command that led to it, and the actions that followed.
 import type { FightStep } from './fight.ts';
 import type { Stage } from './stage.ts';
 import type { TeamName } from './types.ts';
 
-/** Own commands are asked for and answered; those of the other side are only told, when `told` names a packet for it. */
+/**
+ * The client sends the player's own commands, and the server answers them. The other side's commands come from the
+ * server in a packet with the id `told`, or not at all when `told` is null.
+ */
 export function sendStep(
   stage: Stage,
   connection: number,

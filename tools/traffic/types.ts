@@ -19,11 +19,11 @@ export interface Played {
 
 export interface PlayedConnection {
   role: 'lobby' | 'arena' | 'raid';
-  /** Tells apart the connections of one client; becomes its port. */
+  /** The client's port, which is different for each of its connections. */
   clientPort: number;
   serverPort: number;
   openedAt: number;
-  /** False when the capture began, or was blind, at that moment. */
+  /** False when the capture missed the opening, for example because it began later. */
   openCaptured: boolean;
   closedAt: number | null;
   closedBy: 'fin' | 'rst' | null;
@@ -76,11 +76,11 @@ export interface PlayedSide {
   region: string | null;
   rating: number;
   starLink: number;
-  /** The Champion this side kept out before the draft. */
+  /** The Champion that this side banned before the draft. */
   preBan: number;
   /** The five picked Champions in pick order. */
   roster: number[];
-  /** The one of them that the other side removed. */
+  /** The Champion in `roster` that the other side banned. */
   banned: number;
   breakSkill: ChosenBreakSkill | null;
   /** The four Champions that fought, the leader first. */
@@ -190,7 +190,7 @@ export interface PlayedAttempt {
   fight: PlayedFight;
 }
 
-/** Weeks of evenings, with the odd mishap among them. */
+/** Weeks of evenings, in some of which something goes wrong. */
 export interface SeasonPlan {
   seed?: number;
   /** Milliseconds since 1970. */
@@ -199,7 +199,10 @@ export interface SeasonPlan {
   matches?: number;
   /** Matches of an evening, on average. Default 7. */
   perEvening?: number;
-  /** Generation of the protocol for all of it, so that it can stand in one file; by each evening's date when absent. */
+  /**
+   * The protocol generation of the whole season, so that it can be written into one file. When absent, each evening has
+   * the generation of its date.
+   */
   generation?: number;
 }
 
@@ -255,7 +258,7 @@ export interface CaptureOptions {
   /** Default 'ethernet'. */
   link?: 'ethernet' | 'raw' | 'null' | 'loop';
   ipv6?: boolean;
-  /** Starts every stream just below the end of TCP's sequence numbers. */
+  /** Starts every stream shortly before its sequence numbers begin again at 0. */
   sequenceWrap?: boolean;
   /** Segments that the capture lost: a rate, or those the function picks. */
   lose?: number | ((segment: SegmentPlace) => boolean);
@@ -265,7 +268,7 @@ export interface CaptureOptions {
   repeat?: number;
   /** Bytes missing at the file's end. */
   cut?: number;
-  /** Seed of the rates. */
+  /** The seed of the random numbers that decide where faults happen. */
   seed?: number;
 }
 

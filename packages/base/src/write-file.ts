@@ -35,7 +35,7 @@ export function writeFileAtomic(
   } catch (error) {
     // A virus scanner can keep the new file open for longer than the retries last, and a match's evidence cannot be
     // captured again. So the bytes are written straight to `path`, unless a file stands there. A crash now would leave
-    // half a file, which its readers report as damaged.
+    // half a file, which its readers treat as damaged.
     const file = basename(temporary);
     log?.('warn', 'evidence.rename-failed', { file, error: errorCode(error), fallback: 'direct write' });
     try {

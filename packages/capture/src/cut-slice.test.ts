@@ -28,7 +28,7 @@ import {
 } from './test-packets.ts';
 import type { CapturedPacket, FrameEvent, PayloadCut } from './types.ts';
 
-/** Bytes that tell their place in the stream. */
+/** Bytes whose values depend on their place in the stream. */
 function bytesFrom(start: number, length: number): Uint8Array {
   return Uint8Array.from({ length }, (_, i) => ((start + i) * 7) & 0xff);
 }
@@ -196,7 +196,7 @@ test('a cut slice reads as valid TCP without the cut bytes', async () => {
 });
 
 test('a packet whose length was left for the network card is cut like any other', () => {
-  // The second is still longer than its header could tell.
+  // The second packet is too long for the length field in its header, even after the cut.
   for (const rest of [' and keep', ' and keep'.repeat(10_000)]) {
     const sent = ipv4Packet({ seq: 0, payload: text(`keep, cut${rest}`) });
     sent.fill(0, 2, 4);
@@ -225,7 +225,7 @@ test('rewritten packets have lengths and checksums that tshark accepts', () => {
   ]);
   const { bytes } = encodeEvidenceSlice(packets, { cut });
   const checks = ['-o', 'tcp.check_checksum:TRUE', '-o', 'ip.check_checksum:TRUE', '-T', 'fields'];
-  // Newer versions take what an adapter puts after a packet for this one.
+  // Newer versions of tshark take the bytes that an adapter adds after a packet for this protocol.
   checks.push('--disable-protocol', 'prp');
   const fields = [
     'tcp.checksum.status',

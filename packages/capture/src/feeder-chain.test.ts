@@ -22,7 +22,7 @@ function capture(...sent: Sent[]): Uint8Array {
   );
 }
 
-/** The kind of each event, with the packet, offset or reason that tells it from its like. */
+/** Each event as a short text: its kind, and its packet, offset or reason. */
 function brief(events: ChainEvent[]): string[] {
   return events.map((event) => {
     if (event.kind === 'packet') return `packet ${event.packet.index}`;

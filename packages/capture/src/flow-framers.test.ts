@@ -11,7 +11,7 @@ const NOISE = new Uint8Array(10).fill(0xdd);
 
 type Event = FrameEvent | FrameWarning;
 
-/** What an event says, without where and when. */
+/** An event without its flow and its time. */
 function brief(event: Event): unknown[] {
   return event.kind === 'frame'
     ? ['frame', event.offset, event.packetId, event.body.toHex()]
@@ -105,7 +105,7 @@ test.each<[string, FrameRecipe, string, string, boolean?]>([
 ])('%s costs only that frame', (_, recipe, code, message, isFatal = true) => {
   const bad = gameFrame(recipe);
   const stream = concatBytes([gameFrame(), bad, gameFrame()]);
-  // The bytes of the bad frame are passed over without a word of their own.
+  // No second warning tells that the bytes of the bad frame were passed over.
   expect(cut(stream)).toEqual([GOOD, [code, 20, message], goodAt(20 + bad.length)]);
   const strict = () => new Framer({ strict: true }).feed(FLOW, stream, 0n).map(brief);
   if (isFatal) expect(strict).toThrow(new DecodeError(message));
@@ -246,7 +246,7 @@ test('the largest frame may arrive byte by byte', () => {
 });
 
 test('frames that only pretend to be large cost no more than their bytes', () => {
-  // Each of these announces 2 MiB and holds the next one.
+  // Each of these headers announces a frame of 2 MiB, in which the next header stands.
   const bait = gameFrame({ length: MAX_BODY_BYTES }).subarray(0, 8);
   const stream = concatBytes(Array(600_000).fill(bait));
   const framer = new Framer();

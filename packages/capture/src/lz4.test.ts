@@ -92,7 +92,7 @@ test('everything that the lz4 tool writes decodes', () => {
   }
 });
 
-/** Block sizes with the top bit set hold their bytes as they are. */
+/** The bit in a block's size that is set when the block is not compressed. */
 const STORED = 0x80000000;
 
 test.each<[string, string, Uint8Array]>([
@@ -175,7 +175,7 @@ test('damage only ever gives a decode error', () => {
   let refused = 0;
   for (let round = 0; round < 5000; round++) {
     const bytes = new Uint8Array(whole.subarray(0, random(4) ? whole.length : random(whole.length)));
-    // Beyond the header, whose checksum would refuse everything at once.
+    // Only bytes after the header are damaged, since the header's checksum would refuse any change at once.
     for (let hits = random(4); hits >= 0; hits--) bytes[7 + random(bytes.length)] = random(256);
     try {
       expect(decompressLz4Frame(bytes).length).toBeLessThanOrEqual(MAX_BODY_BYTES);

@@ -262,6 +262,6 @@ test('a large block in many pieces is joined once', () => {
     last = reader.feed(stream.subarray(at, at + 1024))[0]?.bytes.length;
   }
   expect(last).toBe(data.length);
-  // Joined anew with every piece it would copy 300 GB.
+  // If all held bytes were copied again with every new piece, 300 GB would be copied.
   expect(performance.now() - started).toBeLessThan(5000);
 });

@@ -67,7 +67,7 @@ test('texts are written as Python does', () => {
     '\ud800x',
     'é\u00a0\u2028\u{1f600}\u{e0001}',
   ];
-  // Python's table may lag behind in the characters that exist: those it does not know are left out.
+  // Python's table of characters may be older than that of Node. Characters that Python does not know are left out.
   const reprs = python<(string | null)[]>(
     `import json, sys, unicodedata
 texts = json.load(sys.stdin)

@@ -20,7 +20,7 @@ import {
 } from './test-packets.ts';
 import { type CapturedPacket, DecodeError, type InterfaceDescription, type StreamEvent } from './types.ts';
 
-/** An event in a word or two: what it tells, where, and of which direction. */
+/** An event as a short text: its kind, its place in the stream, and its direction. */
 function told(event: StreamEvent): string {
   const side =
     event.flowKey === SERVER_KEY ? 'server ' : event.flowKey === CLIENT_KEY ? '' : `${event.flow.sport} `;
@@ -322,7 +322,7 @@ test('a connection whose FINs came early waits for what is missing before them',
   expect(close(0)).toEqual([]);
   expect(feed({ ...SERVER, seq: 3, data: 'we', at: 1 })).toEqual(['server 3 we', 'server 5 r']);
   expect(clock(1)).toEqual(['fin at 3', 'server fin at 6']);
-  // What never comes is waited for as long as for any hole.
+  // Bytes that never come are waited for as long as the bytes of any hole.
   feed({ ...SYN, seq: 0xffffffff, at: 2 });
   expect(close(3)).toEqual([]);
   expect(clock(8)).toEqual([]);

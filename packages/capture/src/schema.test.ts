@@ -18,7 +18,7 @@ const set = schemaSet(
 );
 
 test('a generation holds from its first instant on', () => {
-  // What is stored was read by these: others can only come after them.
+  // Stored matches were read with these generations, so new ones may only be added after them.
   expect(SCHEMA_GENERATION_FILES.slice(0, 3).map(({ fromMs }) => fromMs)).toEqual([
     null,
     1792623600000,
@@ -46,7 +46,7 @@ test('a capture is read by the generation of its first packet', () => {
   const capture = (seconds: number, length = 4) =>
     encodePcapng([captured(new Uint8Array(length), { at: seconds - FIRST_SECOND })]);
   expect(set.forCapture(capture(1792623599))).toBe(first);
-  // It takes more than one look to find the end of its packet.
+  // This packet is so long that more than one piece of the capture must be read to find its end.
   expect(set.forCapture(capture(1792623600, 200_000))).toBe(second);
   expect(set.forCapture(capture(1792623599).subarray(0, 60))).toBe(third);
   expect(set.forCapture(new Uint8Array(100_000).fill(9))).toBe(third);

@@ -1,5 +1,5 @@
-// Builds the page that shows every piece of the kit. It is built anew each time, since its readers are changing the
-// pieces.
+// Builds the page that shows every piece of the kit. The page is built again each time, since whoever looks at it is
+// changing the pieces.
 import { fileURLToPath } from 'node:url';
 import { build, type Rolldown } from 'vite';
 import type { Serve } from '../../../src/main/shell/shell.ts';
