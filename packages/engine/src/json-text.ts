@@ -177,8 +177,8 @@ export class JsonText {
 }
 
 function numberText(value: number): string {
-  // Match documents hold texts in place of such floats, so only a fault of the program leads here. Nobody catches
-  // this error: the class `ValueError`, which the store takes for a match that has no record, is another one.
+  // Match documents hold texts in place of such floats, so only a fault of the program leads here. The error has
+  // Python's name, but is not of the class `ValueError`, by which the store knows a match that gets no record.
   if (!Number.isFinite(value))
     throw new PythonError(
       'ValueError',
