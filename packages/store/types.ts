@@ -1,4 +1,4 @@
-// What the store answers about matches: plain records, for every room that shows or counts them.
+// The types of what the store takes and answers, for every room that shows or counts matches.
 import type { EndReason, HoldKind, MatchStatus, SelfAttribution, TeamName } from '@orvane/engine';
 import type {
   FightAverages,
@@ -37,7 +37,7 @@ export interface SideSummary {
   displayName: string | null;
   guild: string | null;
   region: string | null;
-  /** In draft order. */
+  /** The units in draft order. If no draft was seen, these are the units that fought. */
   roster: UnitSummary[];
   preBanTemplateId: number | null;
   firstPick: boolean | null;
@@ -216,7 +216,7 @@ export interface RatingSighting {
   observedAt: string;
   rating: number;
   matchId: string | null;
-  /** The packet that carried it, and its place on the connection. */
+  /** The id of the packet that carried the rating, and the packet's sequence number. */
   sourcePacket: number | null;
   sequence: string | null;
   /** The ports of the lobby connection; null when they were not recorded. */
@@ -430,7 +430,7 @@ export interface FightSummaryInput {
   state: FightOutcome;
   /** Required for a summarised fight, ignored for any other. */
   units?: readonly FightUnitTotals[] | null;
-  /** The revision of the summary. */
+  /** The revision of the code that summed up the fight. */
   revision?: number | null;
   sharedHits?: number | null;
   opening?: TeamOpening | null;

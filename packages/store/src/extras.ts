@@ -181,7 +181,7 @@ function positiveOrNull(value: unknown): number | null {
   return whole !== null && whole > 0 ? whole : null;
 }
 
-/** Enum values come as numbers: a bigint is something else. */
+/** Enum values are always decoded as numbers, so a bigint cannot be one. */
 function enumValueOrNull(value: unknown): number | null {
   return typeof value === 'number' ? integer(value, INT32_MIN) : null;
 }

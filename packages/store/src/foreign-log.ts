@@ -57,7 +57,7 @@ function isOwn(log: string, databasePath: string): boolean {
   const header = startOf(log, LOG_HEADER_BYTES);
   if (header.length === 0) return true;
   const database = startOf(databasePath, DATABASE_HEADER_BYTES);
-  // Without a database beside it, SQLite would delete the log.
+  // The database is missing or empty. SQLite would now delete the log.
   if (database.length === 0) return false;
   const modes = database.subarray(MODES.at, MODES.at + 2);
   // No log was ever begun for a database in this mode, such as a copy made by `VACUUM INTO`.
@@ -70,7 +70,7 @@ function isOwn(log: string, databasePath: string): boolean {
     if (state === name) return true;
     isNamed = true;
   }
-  // Another process that has the database open may have changed both while they were read.
+  // If another process has changed both files while they were read, nothing is certain, and the log stays.
   const unchanged =
     startOf(databasePath, DATABASE_HEADER_BYTES).equals(database) &&
     startOf(log, LOG_HEADER_BYTES).equals(header);

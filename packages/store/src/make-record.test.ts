@@ -6,7 +6,7 @@ import { contentHash } from './match-core.ts';
 import { QUALITY_ISSUES } from './stored-record.ts';
 import { type MatchPlan, sessionMatch, TEST_IDENTITY_KEY } from './test-matches.ts';
 
-/** A document that tests bend out of shape. */
+/** A match document that tests may change in any way. */
 // biome-ignore lint/suspicious/noExplicitAny: the readers must stand any shape.
 type Document = any;
 

@@ -197,7 +197,7 @@ export function recordSide(value: unknown, identityKey: Uint8Array): StoredSide 
 function unit(value: unknown): StoredUnit {
   const source = obj(value);
   const progression = obj(source.progression);
-  // Each form of the document has one of these names.
+  // Documents have one of these two names, depending on their format.
   const archive = obj(or(source.stellar_archive, source.stellar_archive_journey_stats));
   const character = obj(source.character);
   return {

@@ -159,8 +159,8 @@ function ownedTarget(context: StoreContext, raw: string, uid: bigint): SqlIntege
 }
 
 /**
- * Gives a match's entries to another owner, once its own side turns out to be someone else's.
- * Runs inside the caller's transaction.
+ * Gives a match's entries to another owner, after the match had the wrong player as the collecting one. Runs inside the
+ * caller's transaction.
  */
 export function moveHistoryEntries(
   context: StoreContext,

@@ -132,7 +132,7 @@ export function recordSharedContributions(
   const shareId =
     input.shareId === null ? null : positiveInt(input.shareId, 'SharedContributionsInput.shareId');
   const digests = checkedDigests(input.digests, 'SharedContributionsInput');
-  // In one statement, for a file may carry thousands of matches.
+  // In one statement, because a file may carry thousands of matches.
   driver
     .prepare(
       `INSERT OR REPLACE INTO shared_contributions (match_id, digest, share_id, shared_at)

@@ -9,7 +9,7 @@ import { idOf } from './ids.ts';
  */
 const SLICE_NAME = /^(?:(?<matchId>[0-9]{1,19})|unidentified-[0-9a-f]{16})(?:-[0-9]+)?\.pcapng$/;
 
-/** Far more than the slice of a long match has. */
+/** Even the slice of a long match is far smaller. */
 const SLICE_MAX_BYTES = 64 * 1024 ** 2;
 
 /**

@@ -43,10 +43,10 @@ import * as upkeep from './upkeep.ts';
 
 export const DATABASE_FILE = 'orvane.sqlite';
 
-/** The application gives the directory and the names of units; the rest is for tests. */
+/** The application only sets `dataDir` and `unitName`. The other options are for tests. */
 export interface StoreOptions {
   dataDir: string;
-  /** ":memory:" opens a private database. Without a path it is the file in the data directory. */
+  /** The file in the data directory, unless given. ":memory:" opens a private database in memory. */
   databasePath?: string;
   /** An open driver to use. If opening the store fails, the caller has to close it. */
   driver?: SqliteDriver;

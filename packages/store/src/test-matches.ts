@@ -1,5 +1,5 @@
-// Stores and plausible session matches for tests. A match is complete, placed and without a single quality issue,
-// unless told otherwise.
+// Makes stores and plausible session matches for tests. Unless told otherwise, a match is complete, placed and without
+// any quality issue.
 import { tmpdir } from 'node:os';
 import type {
   DecodedMatch,

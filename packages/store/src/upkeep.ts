@@ -39,7 +39,7 @@ export interface PendingSliceInput {
 }
 
 export interface PendingSlice extends PendingSliceInput {
-  /** Rises with each slice that is listed. */
+  /** A slice that is recorded later has a higher id. */
   id: number;
   holds: string[];
   recordedAt: string;

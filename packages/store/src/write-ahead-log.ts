@@ -28,7 +28,7 @@ export class WriteAheadLog {
 
   /** Switches the database to a log, if it has none yet. */
   begin(): void {
-    // A copy made by `VACUUM INTO` still bears the name of the state that it was made from.
+    // A copy made by `VACUUM INTO` still has the name of the database that it was made from.
     if (this.#ask('journal_mode').journal_mode !== 'wal') this.#nameState();
     this.#database.exec('PRAGMA journal_mode = WAL');
   }
@@ -39,7 +39,7 @@ export class WriteAheadLog {
 
   /** Writes the log into the database, and begins a new log. False when other connections still read the old log. */
   renew(checkpoint: 'PASSIVE' | 'TRUNCATE' = 'PASSIVE'): boolean {
-    // A checkpoint syncs the log, and so does the next commit: the names need not wait for the disk.
+    // The names need no sync of their own: the checkpoint syncs the log, and so does the next commit.
     this.#database.exec('PRAGMA synchronous = NORMAL');
     try {
       // The first name goes into the database with the checkpoint. The second one begins the new log, which also holds

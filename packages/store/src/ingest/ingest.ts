@@ -273,7 +273,7 @@ function replace(
       payload: dumpsJson({ stored: wholeRow(context, matchId) }),
     });
   }
-  // `decide` has told that the copy wins, but not why.
+  // `decide` only says that the copy wins. This finds out why.
   const upgrade = provenanceUpgrade(prior, session.status, contentHash, provenance);
   const isBetter = upgrade !== null || qualityUpgrade(prior, session.status, contentHash, provenance);
   if (record && isBetter) {
@@ -310,7 +310,7 @@ function orNullOnValueError<Result>(compute: () => Result): Result | null {
   try {
     return compute();
   } catch (error) {
-    // A side that has no record has no hash either; the match's issues say so.
+    // A side that cannot be read has no hash. The match is stored without it.
     if (error instanceof ValueError) return null;
     throw error;
   }

@@ -1,4 +1,4 @@
-// Writes what a match's document observed besides its sides: the draft, rotation lists and ratings.
+// Writes what a match's document holds besides the two sides: the draft, rotation lists and ratings.
 import { PID_RANK_PVP_DATA_ACK } from '@orvane/capture';
 import { type DecodedMatch, type DraftSnapshotRecord, dumpsJson, type SessionMatch } from '@orvane/engine';
 import type { StoreContext } from '../context.ts';

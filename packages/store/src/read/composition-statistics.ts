@@ -1,4 +1,4 @@
-// Which four units are fielded together, and how they fare.
+// Which four units are fielded together, and how often they win.
 import type { CompositionRow, CompositionStats, SideFilter, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import { addedUp } from './add-up.ts';

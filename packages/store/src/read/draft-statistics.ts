@@ -1,4 +1,4 @@
-// What is banned before and in the draft, and what the first pick is worth.
+// Statistics of bans, before and in the draft, and of the first pick.
 import type {
   BanStats,
   BanStatsRow,

@@ -74,7 +74,7 @@ export function fightState({ driver }: StoreContext, matchId: string | SqlIntege
     .get(idOf(matchId));
   if (!row) return null;
   const { selfTeam, turnOneTeam, ateamChance, flipped, ...state } = row;
-  // The three columns of an opening are filled together.
+  // If one of the three columns of an opening is filled, all are.
   const opening = turnOneTeam && { turnOneTeam, ateamChance, flipped: flipped === 1 };
   return { ...state, opening: opening && selfTeam && openingForSelf(opening, selfTeam) };
 }

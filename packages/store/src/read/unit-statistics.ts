@@ -1,4 +1,4 @@
-// How each unit is used, and how it fares.
+// How often each unit is drafted, banned and fielded, and how often it wins.
 import type { SideFilter, StatsScope, UnitStats, UnitStatsRow } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import { addedUp } from './add-up.ts';

@@ -1,4 +1,4 @@
-// How stored columns become the values of the records that the store answers with.
+// Turns stored columns into the values that the store answers with.
 import type { TeamName } from '@orvane/engine';
 import type { Journey } from '../../types.ts';
 import { ARCHIVE_KEYS } from '../stored-record.ts';

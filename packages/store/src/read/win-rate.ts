@@ -1,4 +1,4 @@
-// What a number of wins and losses is worth.
+// Works out the win rate.
 import type { WinRecord } from '../../types.ts';
 
 /** A match without a known winner is neither a win nor a loss. */
