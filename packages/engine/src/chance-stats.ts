@@ -1,5 +1,5 @@
-// Finds the enum of unit stats in a protocol schema by the eleven chance stats that it names: only the names of an enum's
-// members are sure to last from one generation to the next.
+// Finds the enum of unit stats in a protocol schema. It is recognised by the names of eleven chance stats, since only
+// the names of an enum's members are sure to stay the same when the protocol changes.
 import type { ProtocolSchema } from '@orvane/capture';
 
 const CHANCE_STATS = {

@@ -1,4 +1,4 @@
-// What all readers of decoded packets need: ways to the values inside a packet, and a bounded list of what went wrong.
+// For all readers of decoded packets: finds values inside a packet, and limits the list of issues.
 import {
   at,
   type Decoded,
@@ -10,10 +10,10 @@ import {
   type ProtocolSchema,
 } from '@orvane/capture';
 
-/** Field positions, each inside the record before it. */
+/** The way to a value inside a packet: the position of a field, then of a field inside that one, and so on. */
 export type Path = readonly number[];
 
-/** Nobody reads more, and a hostile packet could bring any number. */
+/** Nobody reads a longer list, and a crafted packet could cause any number of issues. */
 const MAX_ISSUES = 100;
 
 export function valueAt(object: Decoded, schema: ProtocolSchema, path: Path): Decoded {
@@ -31,18 +31,18 @@ const FIELDS = new WeakMap<ProtocolSchema, Map<string, readonly DeclaredField[]>
 export function fieldsOf(schema: ProtocolSchema, className: string): readonly DeclaredField[] {
   return FIELDS.getOrInsertComputed(schema, () => new Map()).getOrInsertComputed(className, () => {
     const { order, fields } = dictGet(schema.classes, className) ?? { order: [], fields: {} };
-    // The decoder, too, reads a type without the spaces around it.
+    // The decoder also ignores spaces around a type.
     return order.map(([field, kind]) => ({ type: fields[field]!.trim(), kind }));
   });
 }
 
-/** Each field value of a decoded object with what the schema says of it; none for any other value. */
+/** The field values of a decoded object, each with its declaration in the schema. Empty for any other value. */
 export function typedValues(object: Decoded, schema: ProtocolSchema): [Decoded, DeclaredField][] {
   const fields = isDict(object) && typeof object.$type === 'string' ? fieldsOf(schema, object.$type) : [];
   return orderedValues(object, schema).map((value, index) => [value, fields[index]!]);
 }
 
-/** A value as a decoded enum; null for any other. */
+/** The value if it is a decoded enum value, otherwise null. */
 export function enumOf(value: Decoded): EnumValue | null {
   if (!isDict(value) || typeof value.value !== 'number') return null;
   return { value: value.value, name: typeof value.name === 'string' ? value.name : null };
@@ -57,14 +57,14 @@ export function firstList(packet: Decoded, schema: ProtocolSchema): Decoded[] | 
   return orderedValues(packet, schema).find((value) => Array.isArray(value)) ?? null;
 }
 
-/** Adds an issue if there is room for it, and tells whether there was. */
+/** Adds an issue unless the list is full. Returns whether the issue was added. */
 export function addIssue(issues: string[], issue: string): boolean {
   if (issues.length >= MAX_ISSUES) return false;
   issues.push(issue);
   return true;
 }
 
-/** Adds an issue that every unit and every hit of a fight would repeat. */
+/** Adds an issue unless it is listed already. For issues that every unit or hit of a fight would repeat. */
 export function addIssueOnce(issues: string[], issue: string): void {
   if (!issues.includes(issue)) addIssue(issues, issue);
 }

@@ -11,7 +11,7 @@ export const HOLD_KINDS = [
 
 export type HoldKind = (typeof HOLD_KINDS)[number];
 
-/** The kinds that hint at a changed game. A battle start that the capture lost does not. */
+/** The kinds that hint at a changed game. 'start-not-captured' does not: there, the capture lost the battle's start. */
 export type DriftKind = Exclude<HoldKind, 'start-not-captured'>;
 
 /** The kind that a hold's text begins with, or null. */

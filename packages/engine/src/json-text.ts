@@ -1,6 +1,7 @@
-// JSON text as it grows, in UTF-8: members in their order, characters as they are, ", " and ": " between. JSON.stringify
-// writes neither these spaces nor 64-bit integers. Numbers look as JavaScript writes them, except -0 and floats from 2^53
-// on. Python would write some of them otherwise, but the evidence hashes in every database are made of this text.
+// Builds JSON text piece by piece, in UTF-8: members in their order, characters as they are, ", " and ": " between.
+// JSON.stringify writes neither these spaces nor 64-bit integers. Numbers look as JavaScript writes them, except -0 and
+// floats from 2^53 on. Python would write some of them otherwise, but the evidence hashes in every database are made of
+// this text.
 import { PythonError, pyFloatRepr } from '@orvane/capture';
 
 const SPACE = 0x20;
@@ -14,10 +15,10 @@ const RECORD = 0x7b;
 const RECORD_END = 0x7d;
 const TILDE = 0x7e;
 
-/** The text of lists that was written while they were read, so that nobody walks through them again. */
+/** Lists whose text is known already, as it was written while they were read from packets. It is copied from here. */
 const WRITTEN_LISTS = new WeakMap<readonly unknown[], Uint8Array>();
 
-/** Keeps the text of a list, which must not change from here on. */
+/** Remembers the text of a list. The list must not change afterwards. */
 export function keepListText(list: readonly unknown[], text: Uint8Array): void {
   WRITTEN_LISTS.set(list, text);
 }
@@ -44,7 +45,9 @@ export class JsonText {
     return this.#bytes.toString('utf8', 0, this.length);
   }
 
-  /** Makes room: what is written past the end of an array is lost without a word. */
+  /**
+   * Makes room for more bytes. Without room, bytes written past the end of the buffer would be lost without an error.
+   */
   #reserve(count: number): void {
     if (this.length + count > this.#bytes.length) this.#grow(count);
   }
@@ -55,7 +58,7 @@ export class JsonText {
     this.#bytes = grown;
   }
 
-  // ---- Structure. A separator follows every item and member, and the end takes the last one back. ----
+  // ---- Structure. A separator is written after every item and member, and the one after the last is removed again. ----
 
   openList(): void {
     this.#byte(LIST);
@@ -74,7 +77,7 @@ export class JsonText {
   }
 
   #close(end: number): void {
-    // Behind the last item stands the space of its separator, in an empty list its opening bracket.
+    // If the text ends with a space, the separator after the last item is removed. An empty list ends with its bracket.
     if (this.#bytes[this.length - 1] === SPACE) this.length -= 2;
     this.#byte(end);
   }
@@ -105,14 +108,14 @@ export class JsonText {
 
   // ---- Values. ----
 
-  /** Adds a piece of text that is written already. */
+  /** Adds a piece of finished JSON text. */
   piece(text: Uint8Array): void {
     this.#reserve(text.length);
     this.#bytes.set(text, this.length);
     this.length += text.length;
   }
 
-  /** For numbers and the like: they are shorter than what a call of Buffer.write costs. */
+  /** For short texts such as numbers: this loop is faster than a call of Buffer.write. */
   #ascii(text: string): void {
     this.#reserve(text.length);
     const bytes = this.#bytes;
@@ -125,7 +128,7 @@ export class JsonText {
     this.#ascii(numberText(value));
   }
 
-  /** Most texts hold nothing to escape: they are copied while they are looked through. */
+  /** Copies the text while it looks for characters to escape, since most texts have none. */
   string(text: string): void {
     // An escaped character takes up to six bytes, and the quotes take two.
     this.#reserve(6 * text.length + 2);
@@ -192,7 +195,7 @@ function numberText(value: number): string {
 
 function isRecord(value: unknown): value is Record<string, unknown> {
   if (typeof value !== 'object' || value === null) return false;
-  // Nearly every record ends here; asking for the prototype takes longer.
+  // This check settles nearly every record, and is faster than to ask for the prototype.
   if (value.constructor === Object) return true;
   const prototype = Object.getPrototypeOf(value);
   return prototype === Object.prototype || prototype === null;

@@ -1,4 +1,4 @@
-// Ids of battle and arena packets, besides those that captures are read by, and how they are told from the lobby's.
+// The ids of battle and arena packets that the capture room does not define, and how to tell them from lobby packets.
 import { PID_BATTLE_NEXT_TURN_NOT } from '@orvane/capture';
 
 export const PID_BATTLE_START_NOT = 604;
@@ -20,7 +20,7 @@ export const PID_ARENA_CONNECTION_EXPIRED_NOT = 1694;
 export const DRAFT_FIRST = PID_DRAFT_SNAPSHOT;
 export const DRAFT_LAST = 1644;
 
-/** The packets that tell what was done in a battle. */
+/** The packets that tell what the units did in a battle. */
 export const BATTLE_PACKET_IDS: ReadonlySet<number> = new Set([
   PID_BATTLE_START_NOT,
   PID_BATTLE_NEXT_TURN_ACK,
@@ -28,14 +28,14 @@ export const BATTLE_PACKET_IDS: ReadonlySet<number> = new Set([
   PID_BATTLE_USE_NOVA_FORCE_NOT,
 ]);
 
-/** The packets by which a player chooses what to do. */
+/** The packets with which a player chooses a skill and its target. */
 export const SELECTION_PACKET_IDS: ReadonlySet<number> = new Set([
   PID_BATTLE_SELECT_SKILL_REQ,
   PID_BATTLE_SELECT_SKILL_ACK,
   PID_BATTLE_SELECT_SKILL_NOT,
 ]);
 
-/** The packets in which a battle is fought, of whatever game mode. */
+/** The packets that carry the actions and choices of a fight, in ranked play and in other game modes. */
 export const BATTLE_ACTION_IDS: ReadonlySet<number> = BATTLE_PACKET_IDS.union(SELECTION_PACKET_IDS);
 
 /** The first and the last id of each run of arena and battle packets. */

@@ -1,19 +1,25 @@
-// Bounds what one server can have stored of a live capture. Anybody can run a server on the game's ports, and
-// thousands of matches, ends or ratings fit into one packet, while each takes a while to be written.
+// Limits how much one server can make Orvane store during a live capture. Anybody can run a server on the game's ports,
+// and send thousands of invented matches that each take a while to be written.
 import { type FrameEvent, ticksBetween } from '@orvane/capture';
 
-/** Many times what the game's servers send to the clients of one computer. */
+/**
+ * The most packets of one kind that are stored from one server within `STORED_SECONDS`. The game's servers send far
+ * fewer.
+ */
 export const MAX_STORED = 32;
 export const STORED_SECONDS = 60;
 
-/** More kinds of packets and servers than anybody meets in `STORED_SECONDS`. */
+/** How many pairs of packet id and server are counted at once. The oldest pair is forgotten first. */
 const MAX_KINDS = 256;
 
 export class ServerFloods {
-  /** When the latest packets came, by their id and their server. */
+  /** The times of the latest packets, by packet id and server. */
   readonly #latest = new Map<string, bigint[]>();
 
-  /** Counts a packet from which something is to be stored. 'last' is the last one that may be for a while. */
+  /**
+   * Counts a packet from which something will be stored. After the answer 'last', further packets are refused for a
+   * while.
+   */
   count({
     packetId,
     direction,
@@ -25,7 +31,7 @@ export class ServerFloods {
     const server = direction === 'client-to-server' ? dst : src;
     const times = this.#latest.getOrInsertComputed(`${packetId} ${server}`, () => []);
     if (this.#latest.size > MAX_KINDS) this.#latest.delete(this.#latest.keys().next().value!);
-    // A clock that was set back must not hold up the server for hours.
+    // Without `Math.abs`, a clock that was set back would have the server refused for hours.
     const isRecent = (ticks: bigint) =>
       Math.abs(ticksBetween(ticks, arrivalTicks, tsResolution)) <= STORED_SECONDS;
     if (times.length === MAX_STORED) {

@@ -1,25 +1,25 @@
-// The two JSON forms whose text is stored or hashed: every byte of them is a format.
+// Writes the two JSON forms that are stored or hashed: not one byte of their text may change.
 import { hash } from 'node:crypto';
 import { pyFloatRepr, pyTruthy } from '@orvane/capture';
 import { JsonText } from './json-text.ts';
 
-/** What the record model refuses: the match is then stored without its record. No other error is taken for that. */
+/**
+ * Thrown for a match document that cannot become a record. The match is then stored without one. Any other error is a
+ * fault of the program.
+ */
 export class ValueError extends Error {
   override name = 'ValueError';
 }
 
-/** Room for a match document of usual size. */
+/** The length of a usual match document. */
 const USUAL_BYTES = 1 << 20;
 
-/**
- * All texts are written in this one place: most are short, and to make room for a whole document each time would take
- * longer.
- */
+/** All texts are written into this one buffer: a new buffer of this size for each text would take longer. */
 let workspace = new JsonText(USUAL_BYTES);
 
-/** A value in the default form. The text stands until the next one is written. */
+/** Writes a value in the default form. The result is valid until the next call. */
 function textOf(value: unknown): JsonText {
-  // The room that a huge document took is not kept for good.
+  // A huge document has made the buffer grow: a new one frees that memory.
   if (workspace.capacity > 8 * USUAL_BYTES) workspace = new JsonText(USUAL_BYTES);
   workspace.length = 0;
   workspace.value(value);
@@ -36,7 +36,10 @@ export function hashJson(value: unknown): string {
   return hash('sha256', textOf(value).written());
 }
 
-/** The form of the content hashes, as Python writes it: members sorted by key, ASCII only, with or without spaces between. */
+/**
+ * The form of the content hashes, as Python writes it: members sorted by key, ASCII only, with or without a space after
+ * each comma and colon.
+ */
 export function pyJsonDumps(value: unknown, { compact }: { compact: boolean }): string {
   return compact ? sortedText(value, ',', ':') : sortedText(value, ', ', ': ');
 }
@@ -70,10 +73,10 @@ export function escapeAscii(text: string): string {
   );
 }
 
-/** Records are read by what Python holds to be true, as their format is defined. */
+/** Whether a value is true in Python: the format of records is defined by that. */
 export const truthy = pyTruthy;
 
-/** The first value unless Python holds it to be false. */
+/** Python's `a or b`: the first value if it is true in Python, else the second. */
 export function or<A, B>(a: A, b: B): A | B {
   return pyTruthy(a) ? a : b;
 }

@@ -1,11 +1,11 @@
-// Decoded objects for tests: written as lists of field values, each with a class of its own in a small schema.
+// Makes decoded objects for tests from lists of field values. Each object has a class of its own in a small schema.
 import type { Decoded, DecodedObject, EnumValue, FieldKind, ProtocolSchema } from '@orvane/capture';
 
 interface TestObjects {
   schema: ProtocolSchema;
   /** An object with these field values; an enum value makes its field one of kind "enum". */
   object(...values: Decoded[]): DecodedObject;
-  /** The same by position, with null everywhere else. */
+  /** An object with `length` fields: the given values at their positions, and null everywhere else. */
   sparse(length: number, values: Record<number, Decoded>): DecodedObject;
 }
 

@@ -1,4 +1,4 @@
-// The records that match assembly hands to the store, the capture runtime and the readers of its documents.
+// The types of match records, of what a session reports, and of what it is given.
 import type {
   Decoded,
   Flow,
@@ -11,7 +11,8 @@ import type { DriftKind } from './hold-kinds.ts';
 import type { ServerFloods } from './server-floods.ts';
 
 // ---- The match record document. ----
-// Its form is stored: the order of the members counts, and some never change, or say again what another one says.
+// The document is stored in this form, so the order of its members counts. Some members always have the same value, or
+// repeat the value of another.
 
 /** A whole number as the game sends it: 32-bit values are numbers, a `long` is a bigint. */
 export type Integer = number | bigint;
@@ -33,7 +34,7 @@ export interface StatRecord {
   value_raw: Decoded;
 }
 
-/** Something that had too few fields to be read by position. */
+/** The fields of a side, unit or piece of gear that has too few of them to be read by position. */
 export interface RawRecord {
   raw: Numbered;
 }
@@ -49,7 +50,7 @@ export interface GearRecord {
   substats: StatRecord[];
   linked_unit_template_id: Decoded;
   tail_int_raw: Decoded;
-  /** The rest is added by lookup enrichment. */
+  /** `enrichMatch` adds the members from here on. */
   name?: unknown;
   slot?: string | null;
   family?: string | null;
@@ -97,7 +98,7 @@ export interface UnitRecord {
     raw: Decoded[];
   } | null;
   unmapped: Record<string, Numbered>;
-  /** The rest is added by lookup enrichment. */
+  /** `enrichMatch` adds the members from here on. */
   name?: unknown;
   display_name?: unknown;
   character?: unknown;
@@ -171,7 +172,7 @@ export type TeamName = 'Ateam' | 'Bteam';
 /** The match record document, format "dadadureva-match-v0.3". */
 export interface DecodedMatch {
   format: string;
-  /** Null only while the evidence is hashed: the hash must be the same from every source. */
+  /** Null only in the copy that the store hashes: the hash must be the same from every source. */
   source: string | null;
   opponent_rating_candidate: { value: number; source: string; verified: false } | null;
   draft_evidence: {
@@ -227,7 +228,9 @@ export interface DecodedMatch {
   opponent: SideRecord | RawRecord | null;
   sides: Record<TeamName, SideRecord | RawRecord>;
   battle_events: BattleEventRecord[];
-  /** A map keeps the order, which counts: an object would put event types without a name, keyed by number, first. */
+  /**
+   * A map, not an object: an event type without a name is keyed by its number, and objects move such keys to the front.
+   */
   battle_event_counts: Map<string, number>;
   ranked_rating: {
     before: null;
@@ -255,7 +258,10 @@ export interface DecodedMatch {
 
 export type EndTransport = 'battle-connection' | 'separate-server-connection';
 
-/** How the collecting player's side was found: by its own verify request, or by a uid known from before. */
+/**
+ * How the side of the collecting player (who runs the capture) was found: by the verify request on the battle
+ * connection, or by a uid that was known before.
+ */
 export type SelfAttribution = 'verify' | 'known-uid';
 
 export interface PlacedMatch {
@@ -272,13 +278,18 @@ export interface MatchLookups {
 export interface MatchBuildOptions {
   source: string;
   lookups: MatchLookups;
-  /** What the capture says of these frames. */
+  /** Warnings of the capture about these frames, such as missing bytes. The record repeats them. */
   warnings?: string[];
-  /** Read only where no verify request names the collecting player. */
+  /**
+   * The uids that are known to be the collecting player's. They are read only if no verify request names the player.
+   */
   knownSelfUids?: Iterable<string>;
-  /** Lets the match ids prove an end that went to another address, or that came before the start by its clock. */
+  /**
+   * Whether a battle end also counts if it went to another client address, or has an earlier time than the start. The
+   * match ids must then agree.
+   */
   endByMatchId?: boolean;
-  /** How many streams the whole capture had. Without it, those of these frames count. */
+  /** How many TCP streams the whole capture had. By default, the streams of the given frames are counted. */
   tcpStreams?: number;
 }
 
@@ -296,7 +307,10 @@ export interface SideDigest {
   starLinkLevel: number | null;
   breakSkill: BreakSkillValue | null;
   breakSkillDraftDiffers: BreakSkillValue | null;
-  /** The integers of the player's information by their path, for whoever finds out what they mean. */
+  /**
+   * The integers in the player's information, by their path. They are kept because their meaning may be found out
+   * later.
+   */
   candidates: Record<string, Integer>;
 }
 
@@ -310,7 +324,7 @@ export interface UnnamedEnumValue {
 }
 
 export interface StartDigest {
-  /** The session reads the id from the packet itself; this is for whoever has only the digest. */
+  /** For callers that have only the digest, and not its match. */
   matchId: string | null;
   sides: SideDigest[];
   battleType: number | null;
@@ -337,7 +351,7 @@ export interface RankHistoryEntry {
 export interface MatchExtras {
   battleEndReason: EndReason | null;
   giveUpAckSeen: boolean;
-  /** Whether the server acknowledged that the player gave up; null while it still may. */
+  /** Whether the player gave up and the server acknowledged it; null while that can still happen. */
   surrendered: boolean | null;
   starLinkLevels: { self: number | null; opponent: number | null };
   breakSkills: { self: BreakSkillValue | null; opponent: BreakSkillValue | null };
@@ -354,11 +368,11 @@ export interface MatchExtras {
   unnamedEnumValues: UnnamedEnumValue[];
 }
 
-// ---- What the session hands on. ----
+// ---- What the session reports. ----
 
 export type MatchStatus = 'complete' | 'unfinished' | 'held';
 
-/** What the session tells the world about a match; the one of its closing is what the store keeps. */
+/** A match as the session's events describe it. The store keeps the description in the event that closes the match. */
 export interface SessionMatch {
   matchId: string | null;
   status: MatchStatus;
@@ -378,14 +392,17 @@ export interface SessionMatch {
   };
   evidence: { path: string | null; bytes: number; packets: number };
   schemaVersion: string;
-  /** `matchFrames` tell how much of the match was seen, whether or not the player was named: copies are compared by them. */
+  /**
+   * `matchFrames` counts the match's own frames without verify requests. The store compares copies of a match by this
+   * count.
+   */
   counts: { frames: number; unknownPacketIds: number; matchFrames: number };
   extras: MatchExtras;
 }
 
 /**
- * A rating, a week's rotation list or a rank history that the lobby showed. Fields of other kinds are null. The flow and
- * the sequence lead back to its frame in the capture.
+ * A rating, a week's rotation list or a rank history that the server sent. Members for another kind are null. `flow`
+ * and `sequence` identify the frame in the capture.
  */
 export interface LobbyObservation {
   kind: 'rotation-list' | 'rating' | 'rank-history';
@@ -420,7 +437,7 @@ export type DriftDetails =
   // unknown-enum
   | UnnamedEnumValue[];
 
-/** The traffic no longer fits the protocol generation it is read with. Null is what nothing tells. */
+/** Reports that the traffic no longer fits the protocol files with which it is read. What is unknown is null. */
 export interface DriftReport {
   kind: DriftKind;
   at: string | null;
@@ -428,7 +445,7 @@ export interface DriftReport {
   matchId: string | null;
   flowKey: string | null;
   reasons: string[];
-  /** All that the reasons sum up, as values. */
+  /** Every finding behind the `reasons`, as values: a long list of reasons is shortened. */
   details: DriftDetails;
 }
 
@@ -444,7 +461,7 @@ export interface SessionWarning {
 
 export type MatchState = 'queueing' | 'matched' | 'drafting' | 'in-battle' | 'ended' | 'closed' | 'abandoned';
 
-/** '1694' is the packet with which the server lets the battle's connection go. */
+/** '1694' is the id of the packet with which the server releases the battle's connection. */
 export type CloseReason =
   'connection-expired' | '1694' | 'restarted' | 'unfinished-timeout' | 'session-closed';
 
@@ -479,33 +496,35 @@ export interface EvidenceSliceWrite {
   missingPackets: number;
 }
 
-/** What the tracker of other game modes sees of the ranked matches. */
+/** What a `Claimer` can ask about the ranked matches: whether one has this id, and whether one waits for its end. */
 export interface RankedView {
   hasId(id: Integer): boolean;
   busy(): boolean;
 }
 
 /**
- * The tracker of other game modes, as the session asks it. A claim is never withdrawn; an end that it takes is `claimed`.
- * One that only claims frames, and keeps nothing of them, can leave out the methods with a question mark.
+ * Tells the session which frames belong to other game modes. A frame that was claimed stays claimed. A claimer that
+ * only claims frames, and records nothing, can leave out the optional methods.
  */
 export interface Claimer {
-  /** Bytes are missing before this frame. Told before it is observed. */
+  /** Called before `observe` if bytes of the connection were lost before this frame. */
   lost?(frame: FrameEvent): void;
   observe(frame: FrameEvent, ranked: RankedView): void;
-  /** Whether a battle's end is another mode's, so that no ranked match takes it. */
+  /**
+   * Whether a battle's end belongs to another game mode. If so, no ranked match takes it, and `claimed` is true for it.
+   */
   claimEnd(frame: FrameEvent, ranked: RankedView): boolean;
   claimed(frame: FrameEvent): boolean;
-  /** Whether the fight on a connection, which no match carries, is another mode's. If not, the player is told of it. */
+  /** Whether a fight that no ranked match carries belongs to another game mode. If not, the session warns of it. */
   claimedHeadless?(connKey: string): boolean;
-  /** A connection has ended. */
+  /** Called when a connection has ended. */
   expired?(connKey: string): void;
-  /** The resolution makes a time of the ticks, for a claimer that has not got it from its frames. */
+  /** Tells the capture time of an interface. `tsResolution` is the number of ticks in a second. */
   tick?(interfaceId: number, nowTicks: bigint, tsResolution: number): void;
   close?(): void;
 }
 
-/** Times are seconds of the capture's own clock. The application keeps to the defaults of all times and numbers. */
+/** All times are seconds of capture time. The application uses the defaults of all times and numbers. */
 export interface SessionSettings {
   schema: ProtocolSchema;
   lookups: MatchLookups;
@@ -513,29 +532,34 @@ export interface SessionSettings {
   writeEvidence: ((slice: EvidenceSliceWrite) => string) | null;
   /** How long a battle's end waits for the start of its match. */
   parkSeconds: number;
-  /** How long a battle can last. */
+  /** The longest time that a battle can last. After it, the match is closed even without its end. */
   unfinishedSeconds: number;
-  /** How long a closed match waits for what may still come of it. */
+  /** How long a closed match waits for late frames, such as its battle's end. */
   settleSeconds: number;
-  /** How much of the lobby's traffic before a match belongs to it. */
+  /** How many seconds of lobby traffic before a match are kept with it. */
   lobbyLookbackSeconds: number;
   maxLobbyFrames: number;
-  /** How many frames a connection can bring before it must have shown what it is. */
+  /**
+   * How many frames of a new connection are held. If it has not opened a match by then, it counts as a lobby
+   * connection.
+   */
   maxUnclassifiedFrames: number;
-  /** How long a queue whose connection fell silent can still open its match. */
+  /** How long the frames of a queue are kept after its connection fell silent, in case it still opens a match. */
   expiredQueueSeconds: number;
-  /** How many packets are kept for the frames that they carry. */
+  /** How many of the latest packets are kept, so that a frame can find those that carried it. */
   maxPacketBuffer: number;
-  /** More frames than this of unknown packet ids, within this time, mean that the game has changed. */
+  /**
+   * More than this many frames with unknown packet ids, within `unknownBurstSeconds`, mean that the game has changed.
+   */
   unknownBurstThreshold: number;
   unknownBurstSeconds: number;
   knownSelfUids: (() => Iterable<string>) | null;
   claimer: Claimer | null;
-  /** For live captures only: where a file's clock stands still, a whole evening seems to come at once. */
+  /** Only for live captures: in a file whose clock stood still, a whole evening would look like a flood. */
   floods: ServerFloods | null;
 }
 
-/** All but the first two have defaults, which null stands for, too. */
+/** `schema` and `lookups` are required. Every other option has a default, which null selects too. */
 export type SessionOptions = Pick<SessionSettings, 'schema' | 'lookups'> & {
   [Name in keyof SessionSettings]?: SessionSettings[Name] | null;
 };

@@ -1,4 +1,4 @@
-// Reads the actions of a fight, in order: what one shows is what the next one starts from.
+// Reads the actions of a fight. They must be read in order: each hit starts from the HP that the one before it left.
 import { at, type Decoded, enumName, orderedValues } from '@orvane/capture';
 import { addIssue, addIssueOnce, listOf, valueAt } from '../decoded-values.ts';
 import { MAX_FIGHT_HITS, MAX_FIGHTERS } from '../fight-limits.ts';
@@ -34,7 +34,7 @@ import type {
   TurnAction,
 } from './types.ts';
 
-/** The action field in which each kind of action has its payload. An action that has it elsewhere is of another kind. */
+/** The position of the payload in each kind of action. An action with its payload elsewhere is read as kind 'other'. */
 const SLOT_SPAWN = 2;
 const SLOT_SELECT_TURN_UNIT = 3;
 const SLOT_DO_SKILL = 4;
@@ -44,12 +44,12 @@ const SLOT_ADD_DAMAGE = 10;
 
 const BREAK_SKILL_SLOT = 'NSI_SKILL_ORBITAL';
 
-/** A fight while its actions are read. */
+/** What is known of a fight while its actions are read, one after another. */
 export interface Reading extends HitContext, Remarks {
   mode: BattleMode;
-  /** The latest block of each unit that stands for a Break Skill. */
+  /** The latest state of each Break Skill, by the id of the unit that stands for it. */
   breakSkillActors: Map<number, BreakSkillBlock>;
-  /** All units that boards have shown. */
+  /** The ids of the units that boards have shown, at most `MAX_FIGHTERS`. */
   fighters: Set<number>;
   spawned: boolean;
   secondHitLists: number;
@@ -66,7 +66,7 @@ export function typeOf(action: KeptAction): string {
   return enumName(type) ?? String(enumValue(type));
 }
 
-/** What a kind of action has besides what all have. */
+/** The members of one kind of action, without those that all actions have. */
 type Own<Action extends BattleAction> = Omit<Action, keyof ActionBase>;
 
 export function readAction(kept: KeptAction, type: string, reading: Reading): BattleAction {
@@ -113,7 +113,7 @@ function readBoards(
   return boards.map((board) => withFighters(board, reading));
 }
 
-/** The board without the units that are too many for a fight. */
+/** The board without the units that are too many: only the first `MAX_FIGHTERS` of a fight are kept. */
 function withFighters(board: TeamSnapshot, { fighters, issues }: Reading): TeamSnapshot {
   for (const { unitId } of board.units) if (fighters.size < MAX_FIGHTERS) fighters.add(unitId);
   const units = board.units.filter(({ unitId }) => fighters.has(unitId));
@@ -123,7 +123,7 @@ function withFighters(board: TeamSnapshot, { fighters, issues }: Reading): TeamS
   return { ...board, units };
 }
 
-/** Reads one of an action's lists and reports the records that it loses. */
+/** Reads one of an action's lists, and reports each record that could not be read. */
 function readList<T>(
   list: Decoded,
   listName: string,
@@ -193,7 +193,8 @@ function readSpawn(fields: readonly Decoded[], where: string, reading: Reading):
 
 function readTurn(fields: readonly Decoded[], source: Source, reading: Reading): Own<TurnAction> {
   const { schema, label, tracked } = reading;
-  // A turn begins with heals, a skill ends with them. Each hit and heal starts from the HP that the one before it left.
+  // At the start of a turn, heals come before hits; in a skill, they come last. The order counts, since each hit and
+  // heal starts from the HP that the one before it left.
   const heals = readHeals(at(fields, 3), 'turn-start heal list (f3)', source, reading);
   const hits = readHits(at(fields, 2), 'turn-start hit list (f2)', false, source, reading);
   const [teamA, teamB] = [at(fields, 4), at(fields, 5)];
@@ -226,7 +227,7 @@ function readSkill(fields: readonly Decoded[], source: Source, reading: Reading)
 
   const actorUnitId = numberOf(at(fields, 0));
   const target = numberOf(at(fields, 3));
-  // The first of this action's boards shows the Break Skill as it was when it was used.
+  // The action's first board shows the Break Skill as it was before this use.
   const block =
     boards.find((board) => board.breakSkill?.unitId === actorUnitId)?.breakSkill ??
     reading.breakSkillActors.get(actorUnitId);
@@ -255,14 +256,14 @@ function readSkill(fields: readonly Decoded[], source: Source, reading: Reading)
   };
 }
 
-/** Each team's first board of a phase (0), or its last one (-1). */
+/** The boards of a phase, one for each team: its first one (0) or its last one (-1). */
 function boardsOfPhase(boards: readonly TeamSnapshot[], phase: string, which: 0 | -1): TeamSnapshot[] {
   const ofPhase = boards.filter((board) => board.phase === phase);
   const byTeam = Map.groupBy(ofPhase, ({ team }) => team);
   return Array.from(byTeam.values(), (ofTeam) => ofTeam.at(which)!);
 }
 
-/** The skill that the actor has in a slot, by the first board that shows one there. */
+/** The id of the skill that the actor has in a slot, from the first board that shows one there. */
 function skillIdOf(boards: readonly TeamSnapshot[], actorUnitId: number, slot: number | null): number | null {
   if (slot === null) return null;
   for (const board of boards) {
@@ -318,7 +319,7 @@ function readAddedDamage(fields: readonly Decoded[], source: Source, reading: Re
   return { kind: 'addDamage', groups, after: groups.flatMap((group) => group.after) };
 }
 
-/** Read after all other actions: no hit starts from its boards. */
+/** Reads a Nova Force use, after all other actions: no hit starts from its boards. */
 export function readNova(use: NovaUse, reading: Reading): NovaAction {
   const fields = orderedValues(use.packet, reading.schema);
   const where = `Nova Force use (sequence ${use.place.sequence})`;

@@ -4,8 +4,8 @@ import { arenaPacket, BATTLE_ACTION_IDS } from '../packet-ids.ts';
 import type { BattleFrame } from './types.ts';
 
 /**
- * The battle frames of a fight outside ranked play: it went over the lobby connection of a capture that also holds a
- * ranked start.
+ * The battle frames of fights outside ranked play, such as boss fights: they came over a lobby connection, while
+ * another connection has a ranked battle's start. Empty for a capture without a ranked battle.
  */
 export function lobbyBattleFrames<Frame extends BattleFrame>(frames: readonly Frame[]): Set<Frame> {
   const byConnection = Map.groupBy(frames, ({ flow, flowKey }) => (flow ? connectionKey(flow) : flowKey));
@@ -37,6 +37,6 @@ export function comparePlaces(a: FramePlace, b: FramePlace): number {
   if (a.arrival !== null && b.arrival !== null && a.arrival !== b.arrival) {
     return a.arrival < b.arrival ? -1 : 1;
   }
-  // Nothing tells which came first: the order need only be the same each time.
+  // Nothing tells which frame came first, but the order must be the same each time.
   return a.flow < b.flow ? -1 : 1;
 }

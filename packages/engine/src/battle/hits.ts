@@ -1,4 +1,4 @@
-// Reads hits and heals: where the damage went, and whether its terms add up.
+// Reads hits and heals: what a hit's damage took from its target, and whether the terms of the damage add up.
 import { at, type Decoded, orderedValues } from '@orvane/capture';
 import { addIssue } from '../decoded-values.ts';
 import { CERTAIN } from './constants.ts';
@@ -16,13 +16,13 @@ import type {
 
 /** The buff that prevents damage. */
 const BUFF_DAMAGE_BREAK = 1045;
-/** What a hit gains when its attacker uses the skill slot that its target last used. */
+/** The extra damage when the attacker uses the skill slot that the target used last. */
 const COUNTER_SLOT_BONUS = 0.1;
-/** What a hit gains when its attacker's element is strong against its target's. */
+/** The extra damage when the attacker's element is strong against the target's. */
 const ELEMENT_BONUS = 0.05;
-/** What a graze costs, and the most that all general reductions together take. */
+/** How much less damage a graze does. A graze and the general reductions together never take more than this. */
 const GRAZE_DOWN = 0.5;
-/** The least number of combat-context fields read as a breakdown. */
+/** A combat context with fewer fields than this is not read as a breakdown. */
 const CONTEXT_REACH = 63;
 /** The combat-context fields that hold doubles. */
 const CONTEXT_DOUBLES: readonly number[] = [
@@ -33,14 +33,14 @@ const DEAD = 'NUPS_DIE';
 const GRAZE = 'Evade';
 const NON_FINITE: readonly Decoded[] = ['NaN', 'Infinity', '-Infinity'];
 
-/** What the log last saw of a unit: the state before its next hit or heal. */
+/** A unit as it was last seen, and so as it is before the next hit or heal. */
 interface TrackedState {
   hp: number;
   barrier: number;
   damageBreak: boolean;
 }
 
-/** How often something was met, with the text of the first case. */
+/** How often something was found, and the text of the first case. */
 export interface Tally {
   count: number;
   first: string | null;
@@ -58,7 +58,7 @@ interface HitCounters {
 export interface HitContext extends ReadingContext {
   tracked: Map<number, TrackedState>;
   counters: HitCounters;
-  /** K of the DEF ratio. */
+  /** K of the DEF ratio DEF / (DEF + K). */
   defConstant: number;
 }
 
@@ -99,7 +99,7 @@ export function splitDamage(
   after: UnitState,
 ): DamageSplit & { unexplained: boolean } {
   if (before === undefined) {
-    // Of a unit that was not seen before, only the damage is known.
+    // Without an earlier state of the unit, only the damage is known.
     return { hpLost: 0, absorbed: 0, prevented: 0, preventedBy: null, unexplained: false };
   }
   const hpLost = Math.max(0, before.hp - after.hp);
@@ -117,7 +117,7 @@ function preventionOf(before: TrackedState, after: UnitState) {
 
 // ---- Hits. ----
 
-/** Reads the entries of a list and tells which of them are lost, and why. */
+/** Reads the entries of a list. `lose` is called for each entry that cannot be read, with the reason. */
 export function readAll<T>(
   records: readonly Decoded[],
   read: (record: Decoded) => T | null,
@@ -132,7 +132,10 @@ export function readAll<T>(
   return readings;
 }
 
-/** Only a skill's hits are `rolled`: the others have no chance to miss or to be critical. */
+/**
+ * `rolled` is true for a skill's hits. Other hits, such as those at the start of a turn, have no chance to miss or to
+ * be critical.
+ */
 export function readHit(
   record: Decoded,
   context: HitContext,
@@ -180,7 +183,7 @@ export function readHit(
     targetMaxHp: target.maxHp,
     targetDied: target.playState === DEAD,
     targetTeamHpAfter: teamHp > 0 ? teamHp : null,
-    // The wire carries a double near the grid, such as 0.9692000000000001.
+    // A roll has four decimals, but the packet can have a double such as 0.9692000000000001.
     damageRoll: roll === null ? null : Math.round(roll * 10000) / 10000,
     hitChance: rolled ? hitChance(terms) : null,
     critChance: rolled ? critChance(attacker, target) : null,
@@ -216,7 +219,7 @@ export function clampChance(chance: number): number {
 function hitChance(terms: readonly Decoded[]): number | null {
   const accuracy = numberOrNull(at(terms, 66));
   const evasion = numberOrNull(at(terms, 67));
-  // A roll as high as the difference still hits.
+  // A roll that equals accuracy less evasion still hits.
   return accuracy === null || evasion === null ? null : clampChance(accuracy - evasion + 1);
 }
 
@@ -228,12 +231,12 @@ function critChance(attacker: UnitState | null, target: UnitState): number | nul
 
 // ---- The terms of a hit's damage. ----
 
-/** Equal but for the last digits of a double. */
+/** Whether two numbers are equal, except for rounding. */
 function near(a: number, b: number): boolean {
   return Math.abs(a - b) <= 1e-9 * Math.max(1, Math.abs(a), Math.abs(b));
 }
 
-/** What is left of a sum when the known terms are taken away; rounding leaves nothing. */
+/** What is left of a sum without its known terms. A tiny rest comes from rounding, and becomes 0. */
 function residual(x: number): number {
   return Math.abs(x) < 1e-12 ? 0 : x;
 }
@@ -295,7 +298,7 @@ export function readBreakdown(
   return { ...known, identitiesHold: breakdownIdentitiesHold(known) };
 }
 
-/** Whether the terms lead to the damage. The sample fights ask it of the terms that they make up. */
+/** Whether the terms give the damage. The sample data also checks the terms that it invents with this. */
 export function breakdownIdentitiesHold(breakdown: Omit<DamageBreakdown, 'identitiesHold'>): boolean {
   const { subtotal, defReduction, afterDef, upSum, downSum, afterModifiers, roll, damage } = breakdown;
   return (

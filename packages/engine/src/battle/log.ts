@@ -1,4 +1,4 @@
-// Reads a fight back from its battle frames: every action in order, with what did not add up.
+// Reads a fight from its battle frames: every action in order, and a list of what did not add up.
 import type { ProtocolSchema } from '@orvane/capture';
 import { addIssue } from '../decoded-values.ts';
 import { MAX_FIGHT_HITS } from '../fight-limits.ts';
@@ -27,7 +27,7 @@ export function buildBattleLog(
     nonFinite: { nonFiniteFloats: 0 },
   };
   const packets = collectPackets(frames, schema, remarks);
-  // Without its actions, there is no fight that a Nova Force use would belong to.
+  // A Nova Force use alone is no fight: there must be actions, or packets that may have held some.
   if (packets.actions.length === 0 && remarks.undecodable.length === 0) return null;
 
   const reading: Reading = {
@@ -78,7 +78,10 @@ interface ReadActions {
   actionCounts: Map<string, number>;
 }
 
-/** Reads the actions by their ids, and puts the Nova Force uses, which have none, among them. */
+/**
+ * Reads the actions in the order of their ids. Nova Force uses have no id: their place in the capture tells where they
+ * belong.
+ */
 function readActions(packets: FightPackets, reading: Reading): ReadActions {
   const actionCounts = new Map<string, number>();
   const count = (type: string) => actionCounts.set(type, (actionCounts.get(type) ?? 0) + 1);
@@ -95,7 +98,7 @@ function readActions(packets: FightPackets, reading: Reading): ReadActions {
   let passed = 0;
   for (const use of packets.novas.sort((a, b) => comparePlaces(a.place, b.place))) {
     count('UseNovaForce');
-    // It stands before the first action that was captured after it.
+    // A use stands before the first action that was captured after it.
     while (passed < numbered.length && comparePlaces(places.get(numbered[passed]!)!, use.place) <= 0) {
       actions.push(numbered[passed++]!);
     }
@@ -104,7 +107,7 @@ function readActions(packets: FightPackets, reading: Reading): ReadActions {
   return { actions: [...actions, ...numbered.slice(passed)], places, actionCounts };
 }
 
-/** Each team's Break Skill: the first that a spawn shows, else the first of any board. */
+/** Each team's Break Skill: the first one that a spawn's boards show, or else the first one on any board. */
 function teamBreakSkills(actions: readonly BattleAction[]): TeamBreakSkill[] {
   const spawns = actions.filter((action) => action.kind === 'spawn');
   const boards = [...spawns, ...actions].flatMap(boardsOf);

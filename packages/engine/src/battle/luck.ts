@@ -1,4 +1,4 @@
-// Tells how a fight's random rolls went for each team, and lists them as events of its actions.
+// Sums up how lucky each team was in a fight's random rolls, and lists these rolls as events.
 import type { TeamName } from '../types.ts';
 import { boardsOf } from './boards.ts';
 import { CERTAIN, TEAMS } from './constants.ts';
@@ -29,7 +29,7 @@ const REACTIONS: ReadonlyMap<string | null, 'dual' | 'counter' | 'trigger'> = ne
 
 const REACTION_COUNTS = { dual: 'dualAttacks', counter: 'counterattacks', trigger: 'triggers' } as const;
 
-/** One team's luck while the actions are read, with the values that its means are made from. */
+/** One team's luck while the actions are read. The lists are for the mean values. */
 interface Side {
   luck: TeamLuck;
   critChances: (number | null)[];
@@ -108,7 +108,7 @@ function meanOf(values: readonly (number | null)[]): number | null {
   return known.length === 0 ? null : known.reduce((sum, value) => sum + value) / known.length;
 }
 
-/** The team of every unit: the first place that names one holds. */
+/** The team of every unit. If a unit is listed for several teams, the first one counts. */
 function teamsOf(log: BattleLogRecord): Map<number, TeamName> {
   const teams = new Map<number, TeamName>();
   for (const { unitId, team } of [...log.units, ...log.breakSkills]) teams.getOrInsert(unitId, team);
@@ -177,7 +177,10 @@ function readGuard(
   addEvent('guard', guardUnitId, { pickedUnitId, chance });
 }
 
-/** Reads all hits on one target as one roll. `side` is the team that rolled: a Break Skill's rolls are no team's luck. */
+/**
+ * Reads all hits on one target as one roll. `side` is the team that rolled. It is missing for a Break Skill, whose
+ * grazes and critical hits count for no team.
+ */
 function readPair(
   unitId: number,
   hits: readonly HitRecord[],
@@ -195,7 +198,7 @@ function readPair(
   const critChance = first(hits, (hit) => hit.critChance);
   if (side !== undefined) {
     side.luck.rolls += 1;
-    // A graze is counted among the hits that could graze, a critical hit among those that did not.
+    // Grazes are counted among the hits that could have grazed, critical hits among those that did not graze.
     if (grazed || (hitChance !== null && hitChance < CERTAIN)) {
       side.luck.grazeRolls += 1;
       if (grazed) side.luck.grazes += 1;
@@ -224,20 +227,20 @@ function readEffects(action: SkillAction, { luck }: Side, reading: Reading, addE
     }
     const effect = effectOf(event, reading.options.buffPositive?.(buffId) ?? null);
     if (effect === 'unknown') luck.effectsUnknown += 1;
-    // The effects of ordinary skills come from the battle summary, so that both tell the same number.
+    // The effects of ordinary skills are counted by `summarizeBattle`, so that both summaries show the same number.
     if (action.breakSkill && effect === 'landed') luck.breakSkillEffectsLanded += 1;
     if (action.breakSkill && effect === 'resisted') luck.breakSkillEffectsResisted += 1;
   }
 }
 
-// ---- Small readings of an action. ----
+// ---- Single facts of an action. ----
 
 /** An action's hits by target, in the order in which the targets first appear. */
 export function pairsOf(action: SkillAction): Map<number, HitRecord[]> {
   return Map.groupBy([...action.hits, ...action.extraHits], (hit) => hit.targetUnitId);
 }
 
-/** What the hits on one target say of their roll. Only one that is no graze could be critical. */
+/** The roll behind all hits on one target. A graze cannot be critical. */
 export function rollOfPair(hits: readonly HitRecord[]): 'unknown' | 'immune' | 'graze' | 'crit' | 'normal' {
   const outcomes = new Set(hits.map((hit) => hit.outcome));
   if (!outcomes.isSubsetOf(OUTCOMES)) return 'unknown';
@@ -246,7 +249,7 @@ export function rollOfPair(hits: readonly HitRecord[]): 'unknown' | 'immune' | '
   return outcomes.has('CriticalHit') ? 'crit' : 'normal';
 }
 
-/** What the first hit that has it says. */
+/** The first value that `pick` finds in the hits. */
 function first<T>(hits: readonly HitRecord[], pick: (hit: HitRecord) => T | null): T | null {
   return hits.map(pick).find((value) => value !== null) ?? null;
 }

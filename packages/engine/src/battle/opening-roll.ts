@@ -1,17 +1,17 @@
-// Reads back the hidden speed rolls of a ranked fight's opening from the gauges shown when turn one begins.
+// Computes the hidden speed rolls at the start of a ranked fight, from the gauges shown when turn one begins.
 import type { TeamName } from '../types.ts';
 import { OPENING_ROLL_MAX_UNITS, TEAMS } from './constants.ts';
 import type { BattleLogRecord, LeaderOption, OpeningRoll, OpeningUnit } from './types.ts';
 
-/** A unit's effective speed is its speed times a roll between these, over `ROLL_ONE`. */
+/** A unit's effective speed is speed * roll / `ROLL_ONE`, with a roll between these two. */
 const ROLL_MIN = 9750;
 const ROLL_MAX = 10250;
 const ROLL_ONE = 10000;
 const ROLL_VALUES = ROLL_MAX - ROLL_MIN + 1;
 const GAUGE_FULL = 10000;
-/** How far a shown gauge may stand from the exact gauge's whole part. */
+/** How far the gauge in the packet may be from the computed one, without its decimals. */
 const GAUGE_TOLERANCE = 1;
-/** What the leader gains; the spawn speeds include it. */
+/** The speed that a team's leader gains. The speeds in the spawn include it. */
 export const LEADER_SPEED_BONUS = 10;
 
 interface Contender {
@@ -29,7 +29,7 @@ interface Speed {
   speed: number;
 }
 
-/** What the gauges tell of a unit's roll: the likeliest, and the bounds over all of the mover's rolls that fit. */
+/** What the gauges tell of a unit's roll: the likeliest value, and the lowest and highest possible one. */
 interface RollEstimate {
   roll: number;
   low: number;
@@ -75,7 +75,7 @@ export function openingSpeedRoll(log: BattleLogRecord): OpeningRoll | null {
   };
 }
 
-/** The spawned units with their gauges when turn one begins, and the one among them that took it. */
+/** The spawned units with their gauges when turn one begins. The `mover` is the unit that took turn one. */
 function openingContenders(log: BattleLogRecord): { contenders: Contender[]; mover: Contender } | null {
   const spawn = log.actions.find((action) => action.kind === 'spawn');
   const turn = log.actions.find((action) => action.kind === 'turn');
@@ -90,7 +90,7 @@ function openingContenders(log: BattleLogRecord): { contenders: Contender[]; mov
     // The unit that takes the turn had a full gauge, whatever the board shows afterwards.
     const gauge = unitId === turn.unitId ? GAUGE_FULL : gauges.get(unitId);
     if (gauge === undefined || speed <= 0) return [];
-    // Where a fight spawns units again, the log lists only the last ones.
+    // `log.units` has only the last spawn's units, so a unit of the first spawn may be missing there.
     const unit = log.units.find((candidate) => candidate.unitId === unitId);
     return [{ unitId, team: unit?.team ?? team, speed, gauge, leader: unit?.leader ?? null }];
   });
@@ -98,12 +98,12 @@ function openingContenders(log: BattleLogRecord): { contenders: Contender[]; mov
   return mover === undefined || contenders.length < 2 ? null : { contenders, mover };
 }
 
-/** The whole-number ceiling of a / b; exact, since every product here stays far below 2^53. */
+/** a / b, rounded up. This is exact, since all products here stay far below 2^53. */
 function ceilDiv(a: number, b: number): number {
   return Math.ceil(a / b);
 }
 
-/** The rolls of a unit that fit its shown gauge, given the mover's roll. */
+/** The range of rolls that explains a unit's gauge, if the mover rolled `moverRoll`. Null if there is none. */
 function rollInterval(unit: Contender, mover: Contender, moverRoll: number): Interval | null {
   const top = mover.speed * moverRoll;
   const full = GAUGE_FULL * unit.speed;
@@ -117,12 +117,15 @@ function rollInterval(unit: Contender, mover: Contender, moverRoll: number): Int
   return low <= high ? [low, high] : null;
 }
 
-/** Chooses the rolls whose mean is nearest to no change of speed; null when no mover roll explains every gauge. */
+/**
+ * Finds the rolls that explain all gauges. Of several possibilities, the likeliest has its mean nearest to `ROLL_ONE`.
+ * Null if there is none.
+ */
 function estimateRolls(
   contenders: readonly Contender[],
   mover: Contender,
 ): Map<Contender, RollEstimate> | null {
-  /** The intervals of all units, for each of the mover's rolls that explains every gauge. */
+  /** The possible rolls of all units, once for each roll of the mover that explains every gauge. */
   const fits: Interval[][] = [];
   for (let moverRoll = ROLL_MIN; moverRoll <= ROLL_MAX; moverRoll += 1) {
     const intervals = contenders
@@ -150,7 +153,10 @@ function estimateRolls(
   );
 }
 
-/** The units by how soon each would act: the mover, then by the time to a full gauge. */
+/**
+ * The units in the order in which they would act: first the mover, then the others by the time until their gauge is
+ * full.
+ */
 function lineup(contenders: readonly Contender[], mover: Contender): Contender[] {
   const wait = (unit: Contender) => (GAUGE_FULL - unit.gauge) / unit.speed;
   const others = contenders
@@ -159,14 +165,14 @@ function lineup(contenders: readonly Contender[], mover: Contender): Contender[]
   return [mover, ...others];
 }
 
-/** Each unit's chance of taking turn one before anything is rolled. */
+/** Each unit's chance of taking turn one, as it is before the speeds are rolled. */
 export function turnOneChances(units: readonly Speed[]): Map<number, number> {
   return new Map(
     units.map((unit) => {
       const others = units.filter((other) => other !== unit);
       const fastest = others.reduce((speed, other) => Math.max(speed, other.speed), 0);
       let sum = 0;
-      // Below this no roll leads: the fastest of the others is ahead with its lowest.
+      // With a lower roll the unit is never first: the fastest of the others is ahead even with its lowest roll.
       const first = Math.max(ROLL_MIN, ceilDiv(fastest * ROLL_MIN, unit.speed));
       for (let roll = first; roll <= ROLL_MAX; roll += 1) {
         sum += chanceToLead(unit.speed * roll, others);
@@ -189,7 +195,7 @@ function chanceToLead(effective: number, others: readonly Speed[]): number {
   return chance;
 }
 
-/** How each team's chance of turn one changes with another leader. Takes longer than all the rest of the opening. */
+/** How likely each team takes turn one, with each of its units as leader. This takes longer than `openingSpeedRoll`. */
 export function leaderOptions(log: BattleLogRecord): LeaderOption[] {
   const contenders = openingContenders(log)?.contenders ?? [];
   return TEAMS.flatMap((team) => {

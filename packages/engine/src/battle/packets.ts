@@ -1,4 +1,4 @@
-// Picks what a fight holds out of its frames: the actions, the Nova Force uses and the skill selections.
+// Finds the actions, the Nova Force uses and the skill selections in the frames of a fight.
 import { isDeepStrictEqual } from 'node:util';
 import { errorMessage } from '@orvane/base';
 import {
@@ -27,7 +27,7 @@ import { type RawSelection, readSelection } from './selections.ts';
 import type { Labeller } from './snapshots.ts';
 import type { BattleFrame, UndecodablePacket } from './types.ts';
 
-/** The field that holds the action list of each packet that has one. */
+/** The position of the action list in each kind of packet that has one. */
 const ACTION_LIST_INDEX: ReadonlyMap<number, number> = new Map([
   [PID_BATTLE_START_NOT, 0],
   [PID_BATTLE_NEXT_TURN_ACK, 2],
@@ -37,7 +37,7 @@ const ACTION_LIST_INDEX: ReadonlyMap<number, number> = new Map([
 /** How many lost packets and actions are listed: nobody reads a longer list. */
 const MAX_LOST = 1000;
 
-/** A packet of the fight, named where something of it is lost. */
+/** Identifies a packet of the fight, to report what could not be read from it. */
 export interface PacketSource {
   packetId: number;
   place: FramePlace;
@@ -52,7 +52,7 @@ export interface NovaUse extends PacketSource {
   packet: Decoded;
 }
 
-/** What a log tells besides the fight itself. */
+/** What a battle log tells besides the fight itself: issues, and packets that could not be read. */
 export interface Remarks {
   label: Labeller;
   issues: string[];
@@ -60,7 +60,7 @@ export interface Remarks {
   nonFinite: NonFiniteCounter;
 }
 
-/** What the frames of a fight hold, before it is read. */
+/** What the frames of a fight contain, before the actions are read. */
 export interface FightPackets {
   actions: KeptAction[];
   novas: NovaUse[];
@@ -105,11 +105,11 @@ export function collectPackets(
     if (unpacked === null) continue;
     const { body, packet } = unpacked;
     if (SELECTION_PACKET_IDS.has(packetId)) {
-      // A frame that comes twice is one selection.
+      // The same frame can come twice, and is then one selection.
       const selection = readSelection(packetId, place, packet, schema, remarks.label);
       selections.set(`${packetId} ${placeKey(place)}`, selection);
     } else if (packetId === PID_BATTLE_USE_NOVA_FORCE_NOT) {
-      // Copies of one use have the same bytes.
+      // The same use can come in several packets, which then have the same bytes.
       const content = Buffer.from(body.buffer, body.byteOffset, body.length).toString('latin1');
       if (!novas.has(content)) novas.set(content, { packetId, place, packet });
     } else {
@@ -127,7 +127,9 @@ export function collectPackets(
   };
 }
 
-/** Null for a packet that the schema has no class for, or that does not decode: the log tells of that. */
+/**
+ * Unpacks and decodes a packet. Null if the schema has no class for it, or if it does not decode, which is reported.
+ */
 function unpack(
   frame: BattleFrame,
   place: FramePlace,
@@ -154,7 +156,7 @@ function unpack(
   }
 }
 
-/** Keeps the first copy of every action; a copy with other content is lost. */
+/** Keeps the first copy of every action. A copy with other content is reported as lost. */
 function keepActions(
   list: readonly Decoded[],
   source: PacketSource,

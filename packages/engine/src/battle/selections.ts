@@ -1,4 +1,4 @@
-// Ties the skill selections of a fight to the skills that they commanded.
+// Finds the skill that each of the players' skill selections led to.
 import { firstPast } from '@orvane/base';
 import { at, type Decoded, orderedValues, type ProtocolSchema } from '@orvane/capture';
 import { addIssue } from '../decoded-values.ts';
@@ -22,7 +22,7 @@ export interface RawSelection {
   result: Label;
 }
 
-/** A frame with actions, and the skill among them that a player commands. */
+/** A frame with actions, and the skill among them that a player chose. */
 interface ActionFrame {
   flow: string;
   sequence: bigint;
@@ -49,12 +49,12 @@ export function readSelection(
   };
 }
 
-/** The unit that a skill picked, before a guard stepped in. */
+/** The unit that the player picked as target, even if another unit stepped in to guard it. */
 function pickedOf(skill: SkillAction): number | null {
   return skill.guard?.pickedUnitId ?? skill.targetUnitId;
 }
 
-/** Sets what was declared for each commanded skill, and gives all selections with the skill that each led to. */
+/** Sets `declared` on each skill that a player chose, and returns all selections, each with the id of its skill. */
 export function placeSelections(
   selections: readonly RawSelection[],
   actions: readonly BattleAction[],
@@ -63,9 +63,9 @@ export function placeSelections(
 ): SkillSelection[] {
   const flows = actionFrames(actions, places);
   const skills = new Map<RawSelection, SkillAction>();
-  /** The last selection before an action frame speaks for its skill. */
+  /** The last selection before each skill. Earlier ones do not count. */
   const latest = new Map<SkillAction, RawSelection>();
-  // A request is only what the client asked for: the server's answer to it counts.
+  // A request only tells what the client asked for. What counts is the server's answer.
   const byPlace = selections
     .filter((selection) => selection.packetId !== PID_BATTLE_SELECT_SKILL_REQ)
     .sort((a, b) => comparePlaces(a.place, b.place));

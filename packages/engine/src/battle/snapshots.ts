@@ -24,11 +24,11 @@ import type {
   UnitState,
 } from './types.ts';
 
-/** The fewest fields with which a board and a unit's state are read. What stands behind these may be missing. */
+/** A board or a unit's state with fewer fields than this is not read. Fields after these may be missing. */
 const SNAPSHOT_FIELDS = 12;
 const UNIT_STATE_FIELDS = 15;
 
-/** Names an enum value; the field name words the issue about a value that the schema does not know. */
+/** Returns the name of an enum value. If the schema has none, an issue says so, with `fieldName` in its text. */
 export type Labeller = (value: Decoded, fieldName: string) => Label;
 
 type ChanceReader = (vector: readonly Decoded[]) => ChanceStats | null;
@@ -42,7 +42,7 @@ export interface ReadingContext {
   issueTopics: Map<string, IssueTopic>;
 }
 
-/** Adds an issue with what it is about. */
+/** Adds an issue, and notes its topic. */
 export function addIssueOn(
   topic: IssueTopic,
   issue: string,
@@ -51,19 +51,19 @@ export function addIssueOn(
   if (addIssue(issues, issue)) issueTopics.set(issue, topic);
 }
 
-// ---- Values of any kind read as the kind that is needed. ----
+// ---- Single values, converted to the type that is needed. ----
 
 export function numberOrNull(value: Decoded): number | null {
   if (typeof value === 'number') return value;
   return typeof value === 'bigint' ? Number(value) : null;
 }
 
-/** A missing number is 0, by which the game also says that there is none: an id of 0 names nothing. */
+/** A missing number becomes 0. The game also writes 0 for "none", for example as the id of a unit that is not there. */
 export function numberOf(value: Decoded): number {
   return numberOrNull(value) ?? 0;
 }
 
-/** Also of a field that the schema declares as a number. */
+/** The number of an enum value, or of a field that the schema declares as a number. */
 export function enumValue(value: Decoded): number | null {
   return numberOrNull(isDict(value) ? dictGet(value, 'value') : value);
 }
@@ -123,8 +123,8 @@ export function chanceReader(schema: ProtocolSchema, issues: string[]): ChanceRe
 // ---- Units. ----
 
 /**
- * The state of a unit. Only boards give `issues`: an odd extra turn is told of where an action begins or ends, not for what
- * its hits show in between.
+ * Reads the state of a unit. With `issues`, an odd extra turn is reported. Boards are read with it, the states inside
+ * hits without.
  */
 export function readUnitState(
   record: Decoded,
@@ -136,7 +136,7 @@ export function readUnitState(
   if (fields.length < UNIT_STATE_FIELDS) return null;
   const unitId = numberOf(at(fields, 1));
   const vector = listOf(valueAt(at(fields, 17), schema, [0]));
-  // A state that comes without its stat vector tells its highest HP in a field of its own.
+  // A state without a stat vector has its highest HP in field 3.
   const maxHp = numberOf(at(vector, 0));
   const buffs = listOf(at(fields, 14))
     .filter((buff) => buff !== null)
@@ -243,7 +243,7 @@ function readBreakSkill(fields: readonly Decoded[]): BreakSkillBlock | null {
   };
 }
 
-/** A team's board; the team that it names itself counts more than the position in which it stands. */
+/** Reads a team's board. If the board names another team than its position in the packet, the named team counts. */
 export function readSnapshot(
   record: Decoded,
   position: { team: TeamName; where: string },

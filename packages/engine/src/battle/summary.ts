@@ -1,4 +1,4 @@
-// Folds a battle log into the totals of each unit, each Break Skill and the damage that effects added.
+// Adds up a battle log: the totals of each unit, of each Break Skill, and of the damage that effects added.
 import { MAX_FIGHTERS } from '../fight-limits.ts';
 import type { TeamName } from '../types.ts';
 import { boardsAfter, boardsOf } from './boards.ts';
@@ -16,7 +16,7 @@ import type {
   UnitTotals,
 } from './types.ts';
 
-/** What a hit did in all, with the part that another unit took. */
+/** The figures of a hit, including the part that another unit took for the target. */
 interface HitEffect {
   damage: number;
   effective: number;
@@ -25,14 +25,14 @@ interface HitEffect {
   kills: number;
 }
 
-/** What a hit came of. */
+/** What caused a hit: a skill, a Break Skill, or an effect at the start of a turn. */
 interface HitCause {
   skillId: number | null;
   isTurnStart: boolean;
   breakSkill: BreakSkillTotals | null;
 }
 
-/** The totals of a fight while its actions are folded. */
+/** The totals of a fight while its actions are added up. */
 interface Fold {
   options: FightOptions;
   units: Map<number, UnitTotals>;
@@ -63,7 +63,7 @@ export function summarizeBattle(log: BattleLogRecord, options: FightOptions = {}
     applyBoards(action, fold);
   }
   for (const unit of fold.units.values()) {
-    // Boards and heals can bring a fallen unit back. A hit that shows HP of a fallen unit does not.
+    // Only boards and heals bring a fallen unit back. A later hit may still show HP for it, which does not count.
     if (unit.down) unit.hpEnd = 0;
   }
   return {
@@ -73,7 +73,7 @@ export function summarizeBattle(log: BattleLogRecord, options: FightOptions = {}
   };
 }
 
-// ---- Totals that start at nothing. ----
+// ---- Empty totals. ----
 
 function empty(unitId: number, team: TeamName | null, templateId: number | null, maxHp: number): UnitTotals {
   return {
@@ -127,7 +127,7 @@ function emptyBreakSkill(unitId: number, team: TeamName | null, skillId: number 
   };
 }
 
-/** A unit's totals. Those of units that are too many for a fight are not kept. */
+/** The totals of a unit. Beyond `MAX_FIGHTERS` units, they are not kept. */
 function unitOf(unitId: number, fold: Fold): UnitTotals {
   let unit = fold.units.get(unitId);
   if (unit === undefined) {
@@ -143,7 +143,7 @@ function breakSkillOf(unitId: number, fold: Fold): BreakSkillTotals {
   );
 }
 
-/** The first board that shows a block tells its team. */
+/** The team of each unit that stands for a Break Skill, by the first board that shows it. */
 function blockTeams({ actions }: BattleLogRecord): Map<number, TeamName> {
   const teams = new Map<number, TeamName>();
   for (const { team, breakSkill } of actions.flatMap(boardsOf)) {
@@ -182,7 +182,7 @@ function foldSkill(action: SkillAction, fold: Fold): void {
     breakSkill.uses += 1;
     breakSkill.skillId ??= action.skillId;
   } else {
-    // A skill is a reaction only if it says so.
+    // A skill without an attack type counts as an ordinary skill, not as a reaction.
     const commanded = action.attackType === 'NormalAttack' || action.attackType === null;
     unitOf(action.actorUnitId, fold)[commanded ? 'skills' : 'reactions'] += 1;
   }
@@ -206,7 +206,7 @@ function foldAddedDamage(action: AddDamageAction, fold: Fold): void {
 
 // ---- Hits. ----
 
-/** Books what the hit took from its target and from the unit that shared it. */
+/** Counts what the hit took from its target, and from the unit that shared the damage. */
 function debitHit(hit: HitRecord, fold: Fold): HitEffect {
   const { shared } = hit;
   let kills = debit(hit.targetUnitId, hit, hit.targetHpAfter, fold);
@@ -222,7 +222,7 @@ function debitHit(hit: HitRecord, fold: Fold): HitEffect {
   };
 }
 
-/** Takes a hit's losses from a unit; 1 when that felled it. */
+/** Adds what a hit took to the totals of a unit. Returns 1 if the hit felled the unit, otherwise 0. */
 function debit(
   unitId: number,
   loss: { hpLost: number; absorbed: number },
@@ -248,7 +248,10 @@ function add(totals: HitEffect, effect: HitEffect): void {
   totals.kills += effect.kills;
 }
 
-/** The Break Skill that a hit or heal belongs to: the one in play, or the one its source stands for. */
+/**
+ * The Break Skill that caused a hit or heal: the one that the source unit stands for, or without a source the one in
+ * play.
+ */
 function creditedBreakSkill(
   sourceUnitId: number | null,
   inPlay: BreakSkillTotals | null,
@@ -303,7 +306,7 @@ function restore(heal: HealRecord, inPlay: BreakSkillTotals | null, fold: Fold):
   }
 }
 
-/** Counts what a skill's buffs did to others: debuffs on the other side, buffs on its own. */
+/** Counts the effects of a skill on units other than the actor: debuffs on the other side, buffs on its own. */
 function countEvents(action: SkillAction, fold: Fold): void {
   const actor = unitOf(action.actorUnitId, fold);
   for (const event of action.buffEvents) {
@@ -324,7 +327,7 @@ function applyBoards(action: BattleAction, fold: Fold): void {
       const unit = unitOf(state.unitId, fold);
       standUp(unit, state.hp);
       unit.team ??= board.team;
-      // A unit that no spawn listed begins with the first HP that a board shows.
+      // For a unit that no spawn listed, the first HP on a board count as its HP at the start.
       if (action.kind === 'spawn' || unit.hpStart === 0) unit.hpStart = state.hp;
       unit.hpEnd = state.hp;
       if (state.maxHp > 0) unit.maxHp = state.maxHp;

@@ -1,4 +1,4 @@
-// The records of a fight read back from its battle packets.
+// The types of a fight that was read from its battle packets.
 import type { EncodedPacket, Flow } from '@orvane/capture';
 import type {
   BoardChances,
@@ -10,19 +10,19 @@ import type {
 } from '@orvane/shared';
 import type { TeamName } from '../types.ts';
 
-/** What the battle log reads of a frame: a live frame and a kept one both have it. */
+/** The part of a frame that the battle log reads. Frames of a running capture and stored frames both have it. */
 export interface BattleFrame extends EncodedPacket {
   sequence: bigint;
   flowKey: string;
-  /** Null for a frame whose capture time nobody kept: it is placed by its flow alone. */
+  /** Null for a frame whose capture time is unknown: it is ordered by its flow and sequence alone. */
   arrivalTicks: bigint | null;
-  /** Only of a live frame: a kept one names no address. */
+  /** Missing for stored frames, which name no address. */
   flow?: Flow;
 }
 
 export type BattleMode = 'pvp' | 'pve';
 
-/** The name that the schema gives an enum value, its number as text when it has none, or null. */
+/** An enum value as text: its name in the schema, or its number if it has no name. Null if there is no value. */
 export type Label = string | null;
 
 // ---- Boards: what a team looked like at one moment. ----
@@ -39,7 +39,7 @@ export interface TeamSnapshot {
 
 export interface BreakSkillBlock {
   templateId: number;
-  /** The battle unit id that stands for the team's Break Skill. */
+  /** The id of the battle unit that stands for the team's Break Skill. */
   unitId: number;
   skillId: number;
   level: number;
@@ -102,7 +102,7 @@ export interface ChanceStats extends BoardChances {
 
 type Prevention = 'overkill' | 'damage-break' | 'unknown';
 
-/** Where a hit's damage went. */
+/** What became of a hit's damage. */
 export interface DamageSplit {
   hpLost: number;
   absorbed: number;
@@ -119,7 +119,7 @@ export interface HitRecord extends DamageSplit {
   targetHpAfter: number;
   targetMaxHp: number;
   targetDied: boolean;
-  /** Null where the packet tells none. */
+  /** Null if the packet does not tell it. */
   targetTeamHpAfter: number | null;
   damageRoll: number | null;
   /** Chances in units of 1/10000. */
@@ -141,7 +141,7 @@ export interface HealRecord {
   sourceUnitId: number | null;
   targetUnitId: number;
   amount: number;
-  /** Null when the target's HP before is not on record. */
+  /** Null if the target's HP before the heal is unknown. */
   hpGained: number | null;
   targetHpAfter: number;
   targetMaxHp: number;
@@ -152,7 +152,7 @@ export type DamageBreakdown = BreakdownView;
 
 // ---- Actions. ----
 
-/** Its id and its frame's sequence are texts: they only name things. */
+/** The id of the action and the sequence of its frame are texts, since nobody calculates with them. */
 export interface ActionBase {
   /** Null for a Nova Force use. */
   actionId: string | null;
@@ -187,7 +187,7 @@ export interface SkillAction extends ActionBase {
   declared: DeclaredSelection | null;
   breakSkill: boolean;
   hits: HitRecord[];
-  /** The second hit list. */
+  /** The hits in the packet's second hit list. */
   extraHits: HitRecord[];
   heals: HealRecord[];
   buffEvents: BuffEvent[];
@@ -210,7 +210,7 @@ interface UnitDeadAction extends ActionBase {
   kind: 'unitDead';
   unitId: number;
   state: UnitState | null;
-  /** Always empty: it lets readers take this for an action like most others. */
+  /** Always empty. Most actions have this member, so that readers need no special case. */
   after: TeamSnapshot[];
 }
 
@@ -224,7 +224,7 @@ export interface AddDamageAction extends ActionBase {
 export interface AddedDamageGroup {
   buffId: number;
   hits: HitRecord[];
-  /** Its own boards. The action has those of all its groups. */
+  /** The boards of this group. The `after` of the action has the boards of all its groups. */
   after: TeamSnapshot[];
 }
 
@@ -257,9 +257,9 @@ export interface BattleLogRecord {
   mode: BattleMode;
   /** K of the DEF ratio DEF / (DEF + K). */
   defConstant: number;
-  /** Those of the last spawn: each wave of a fight has its own. */
+  /** The units of the last spawn: each wave of a fight has its own. */
   units: BattleUnit[];
-  /** One of each team at most, as it was first shown. */
+  /** At most one for each team, as it was first shown. */
   breakSkills: TeamBreakSkill[];
   actions: BattleAction[];
   result: { winner: Label; turns: number | null } | null;
@@ -269,11 +269,11 @@ export interface BattleLogRecord {
   selections: SkillSelection[];
   retargets: number;
   actionCounts: Map<string, number>;
-  /** It was too long to read, and its end is left out. */
+  /** Whether the fight was too long to read, so that its end is missing. */
   isCut: boolean;
   undecodable: UndecodablePacket[];
   issues: string[];
-  /** What an issue is about, for those that are nothing unusual in a boss fight. */
+  /** The topics of those issues that are nothing unusual in a boss fight, by the text of the issue. */
   issueTopics: ReadonlyMap<string, IssueTopic>;
 }
 
@@ -312,7 +312,7 @@ export interface SkillSelection {
   actionId: string | null;
 }
 
-/** The selection that commanded a skill. */
+/** The selection by which a player chose the skill. */
 interface DeclaredSelection {
   packetId: number;
   targetUnitId: number | null;
@@ -331,7 +331,7 @@ export interface FightOptions {
 export interface BattleSummary {
   units: UnitTotals[];
   breakSkills: BreakSkillTotals[];
-  /** Only of a "pve" log. */
+  /** Only for a log in 'pve' mode. */
   addedDamage?: AddedDamageLine[];
 }
 
@@ -364,7 +364,7 @@ export interface AddedDamageLine {
 export interface OpeningRoll {
   units: OpeningUnit[];
   firstUnitId: number;
-  /** The first of `fastestUnitIds`, which are several when their speeds are the same. */
+  /** The first of `fastestUnitIds`, which has several units if they are equally fast. */
   fastestUnitId: number;
   fastestUnitIds: number[];
   fastestTeam: TeamName | null;
@@ -389,9 +389,9 @@ export interface LeaderOption {
 export interface LuckSummary {
   teams: [TeamLuck, TeamLuck];
   events: LuckEvent[];
-  /** Rolls whose hits tell different outcomes, for whoever checks the figures. */
+  /** How many rolls had hits with different outcomes. This only helps to check the figures. */
   mixedPairs: number;
-  /** Rolls with an outcome that the summary does not know: they count nowhere else. */
+  /** How many rolls had an outcome that the summary does not know. They count nowhere else. */
   unknownOutcomePairs: number;
 }
 

@@ -1,5 +1,5 @@
-// The events of a battle, out of its turn packets. They are most of a match document, and hardly anyone but its hash
-// reads them: their text is written straight from the packets, and a payload is built when somebody asks for it.
+// Reads the events of a battle from its turn packets. They are most of a match document, and are mostly needed as text,
+// for its hash. So their text is written straight from the packets, and a payload is decoded only when it is read.
 import {
   at,
   type Decoded,
@@ -25,7 +25,7 @@ import { decodeKnownFrame, normalizeEvent, packetClassForId } from './readers.ts
 /** Room for the events of most battles. */
 const USUAL_BYTES = 1 << 19;
 
-/** The text of the longest fight that is read. */
+/** The longest text that is written for the events of one fight. */
 const MAX_TEXT_BYTES = 4 * MAX_FIGHT_BYTES;
 
 export class BattleEvents {
@@ -51,7 +51,7 @@ export class BattleEvents {
       for (const event of writeTurn(frame, body, this.#schema, text)) this.#records.push(event);
     } catch (error) {
       if (!(error instanceof DecodeError)) throw error;
-      // `writeTurn` does not know rare values. The decoder does, and it decides whether the packet is damaged.
+      // `writeTurn` fails on damaged packets, but also on rare values such as NaN. The decoder tells which it is.
       text.length = start;
       for (const event of decodeTurn(frame, this.#schema, counter)) {
         this.#records.push(event);
@@ -61,7 +61,7 @@ export class BattleEvents {
     }
   }
 
-  /** All events in the order in which they were read. No more may follow. */
+  /** All events in the order in which they were read. `read` must not be called afterwards. */
   finish(): BattleEventRecord[] {
     this.#text.closeList();
     keepListText(this.#records, this.#text.written());
@@ -82,7 +82,10 @@ function decodeTurn(
 
 // ---- From the packet to the text. ----
 
-/** What each event of a turn packet holds behind its id: a type, and slots of which one carries the payload. */
+/**
+ * How an event is laid out after its id: a type, then several slots, of which one holds the payload. `types` has the
+ * names of the types, and `slots` a writer for each slot.
+ */
 interface EventLayout {
   types: Readonly<Record<string, string>>;
   slots: Write[];
@@ -90,7 +93,7 @@ interface EventLayout {
 
 const LAYOUTS = new WeakMap<ProtocolSchema, EventLayout>();
 
-/** Only for packets that are one list of such events. */
+/** Throws if turn packets are anything but one list of such events. They are then left to the decoder. */
 function eventLayout(schema: ProtocolSchema): EventLayout {
   const [list, ...others] = fieldsOf(schema, packetClassForId(schema, PID_BATTLE_NEXT_TURN_NOT) ?? '');
   const [id, type, ...slots] = fieldsOf(schema, elementType(list?.type ?? ''));
@@ -103,7 +106,7 @@ function eventLayout(schema: ProtocolSchema): EventLayout {
   };
 }
 
-/** Writes the events of a turn packet, a separator behind each, and gives their records. */
+/** Writes the events of a turn packet, each with a separator after it, and returns their records. */
 function writeTurn(
   frame: FrameEvent,
   body: Uint8Array,
@@ -156,7 +159,7 @@ function writeEvent(
   text.separator();
   text.closeRecord();
   text.separator();
-  // The first payload counts; what other slots hold is only passed.
+  // Only the first payload counts. Later slots are read to get past them, and their text is removed again.
   const end = text.length;
   for (const passOver of slots.slice(slot + 1)) if (reader.boolean()) passOver(reader, text, 0);
   text.length = end;

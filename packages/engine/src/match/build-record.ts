@@ -83,7 +83,7 @@ const ALLOWLIST: ReadonlySet<number> = new Set([
   ...DRAFT_IDS,
 ]);
 
-/** The first of these names in a battle's end tells who won, so a draw has its place among them. */
+/** The first of these names that a battle's end contains tells who won. After 'Timeout', nobody has. */
 const WINNERS: ReadonlyMap<string, TeamName | null> = new Map([
   ['AteamWin', 'Ateam'],
   ['BteamWin', 'Bteam'],
@@ -103,15 +103,18 @@ const SENT_ELSEWHERE = 'Battle end is not addressed to the collecting client';
 /** Where the battle begins and ends among the frames of a match. */
 interface BattlePlace {
   start: FrameEvent;
-  /** The key of the direction that the start came on, and of the opposite one. */
+  /** The `frameKey` of the server's frames on the battle connection, and that of the client's frames. */
   serverKey: string;
   clientKey: string;
   end: FrameEvent | null;
-  /** Why only the match ids can prove that the end is this match's; null when they need not. */
+  /**
+   * Why the end may belong to another match. It is then taken only if it names the match id of the start. Null if there
+   * is no doubt.
+   */
   endDoubt: string | null;
 }
 
-/** What the packets of a match tell, gathered while they are read in order. */
+/** What was found in the packets of a match so far. */
 interface Findings {
   selfUid: Decoded;
   start: Decoded;
@@ -123,7 +126,7 @@ interface Findings {
   rotation: DecodedMatch['rotation_evidence'];
   failures: DecodedMatch['capture']['decode_failures'];
   counter: NonFiniteCounter;
-  /** Of the packets outside the turns. */
+  /** Adds up the length of all packets but the turns, which `events` adds up itself. */
   unpacker: Unpacker;
 }
 
@@ -253,7 +256,7 @@ function locateBattle(frames: readonly FrameEvent[], endByMatchId: boolean): Bat
     if (frame.interfaceId !== start.interfaceId) {
       throw new DecodeError('Battle end cannot be ordered across capture interfaces');
     }
-    // A clock that was set back puts the end before the start.
+    // The computer's clock was set back during the battle, or the end belongs to an earlier one.
     if (frame.arrivalTicks < start.arrivalTicks) endDoubt = BEFORE_START;
     if (frame.dst !== start.dst) endDoubt = SENT_ELSEWHERE;
     if (endDoubt !== null && !endByMatchId) throw new DecodeError(endDoubt);
@@ -262,7 +265,7 @@ function locateBattle(frames: readonly FrameEvent[], endByMatchId: boolean): Bat
   return { start, serverKey, clientKey, end, endDoubt };
 }
 
-// ---- The packets, read in order. ----
+// ---- Reading the packets in order. ----
 
 function readPackets(frames: readonly FrameEvent[], battle: BattlePlace, schema: ProtocolSchema): Findings {
   const found: Findings = {
@@ -312,8 +315,8 @@ function readPackets(frames: readonly FrameEvent[], battle: BattlePlace, schema:
 }
 
 /**
- * Decodes a packet. Crafted packets unpack to a thousand times their length: once those before it were longer than any
- * match, only the battle's start and end are still read.
+ * Decodes a packet. Crafted packets can unpack to a thousand times their length. So once the packets are longer than
+ * any match, only the battle's start and end are still decoded.
  */
 function decodeWithinLimit(
   frame: FrameEvent,
@@ -326,7 +329,7 @@ function decodeWithinLimit(
   return decodeKnownBody(frame.packetId, found.unpacker.bodyOf(frame), schema, found.counter);
 }
 
-/** The server's draft packets count until its battle start, which is read after them. */
+/** The client's requests always count. The server's draft packets count only until the battle's start was read. */
 function belongsToDraft(frame: FrameEvent, battle: BattlePlace, { start }: Findings): boolean {
   const key = frameKey(frame);
   const isRequest = frame.packetId === PID_PRE_BAN_REQ || frame.packetId === PID_DRAFT_BAN_REQ;
@@ -419,7 +422,7 @@ function readRotation(
   rotation: Findings['rotation'],
   schema: ProtocolSchema,
 ): void {
-  // A player can open the ranked page any number of times, and the list is the same all week.
+  // The list comes each time the player opens the ranked page, and is the same all week: a few copies are enough.
   if (rotation.observations.length >= MAX_ROTATIONS) return;
   try {
     rotation.observations.push({
@@ -434,7 +437,7 @@ function readRotation(
   }
 }
 
-// ---- What the packets mean together. ----
+// ---- Facts that need several packets. ----
 
 function finalSnapshot(draft: Decoded, issues: string[], schema: ProtocolSchema) {
   try {
@@ -455,7 +458,7 @@ function placePlayer(
   const self =
     selfUid === null
       ? knownSelfSide(sideA, sideB, knownSelfUids)
-      : // Where both sides have the uid, the second one counts, as in all stored records.
+      : // If both sides have this uid, the second side counts, as in all stored records.
         ([sideB, sideA].find((side) => pyEq(sideUid(side), selfUid)) ?? null);
   if (self === null) return { self, opponent: null, attribution: null };
   return {
@@ -465,7 +468,7 @@ function placePlayer(
   };
 }
 
-/** The rating beside the opponent's uid, when exactly one stands there. */
+/** The rating that is listed with the opponent's uid; null unless there is exactly one. */
 function opponentRating(ratings: Decoded, uid: Decoded, schema: ProtocolSchema): number | null {
   const [rating, ...others] = pyOrEmptyList<Decoded>(ratings)
     .map((entry) => orderedValues(entry, schema))
@@ -486,7 +489,7 @@ function checkedEndMatchId(end: Decoded, matchId: Decoded, doubt: string | null,
   return endMatchId;
 }
 
-// ---- Figures over all frames. ----
+// ---- Counts over all frames. ----
 
 function countBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, number> {
   const counts = new Map<string, number>();

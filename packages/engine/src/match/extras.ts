@@ -1,4 +1,4 @@
-// Digests a battle's start and end into the facts of a match that its record document does not keep.
+// Reads from a battle's start and end the facts that the match's record document does not keep.
 import {
   at,
   type Decoded,
@@ -31,14 +31,14 @@ const END_REASONS: readonly EndReason[] = ['Normal', 'SessionRelease', 'GiveUpBa
 interface ExtrasFacts {
   start: StartDigest | null;
   selfUid: Integer | null;
-  /** Missing until the record is built. Before that, only the player's own verify request gives a uid. */
+  /** Missing until the record is built. Until then, `selfUid` can only come from the player's verify request. */
   selfAttribution?: SelfAttribution | null;
   end: EndDigest | null;
   giveUpAckSeen: boolean;
   rankHistory: RankHistoryEntry[] | null;
 }
 
-/** The raw integer of an enum value. */
+/** The number of an enum value; null for any other value. */
 function rawEnum(value: Decoded): number | null {
   return enumOf(value)?.value ?? null;
 }
@@ -103,7 +103,7 @@ function breakSkill(skill: Decoded, skillLevel: Decoded, template: Decoded): Bre
   const skillId = natural(skill);
   const level = natural(skillLevel);
   if (skillId === null || level === null) return null;
-  // The game writes 0 for none. Null is what does not read.
+  // The game writes 0 if the player chose no Break Skill. Null means that the values could not be read.
   if (skillId === 0) return { skillId: 0, level: 0, templateId: null };
   return { skillId, level, templateId: natural(template) || null };
 }
@@ -113,7 +113,7 @@ function sideBreakSkill(record: Decoded, schema: ProtocolSchema): BreakSkillValu
   return values.length > 4 ? breakSkill(at(values, 3), at(values, 4), at(values, 0)) : null;
 }
 
-/** The Break Skills that the draft names, by team; the first participant of a team speaks for it. */
+/** The Break Skills that the draft names, by team. If a team has several participants, the first one counts. */
 function draftBreakSkills(draft: Decoded, schema: ProtocolSchema): Map<string, BreakSkillValue | null> {
   const skills = new Map<string, BreakSkillValue | null>();
   for (const participant of listOf(valueAt(draft, schema, [6]))) {
@@ -139,7 +139,7 @@ function starLinkLevels(draft: Decoded, schema: ProtocolSchema): Map<string, num
   return levels;
 }
 
-/** The draft, or null for one of another shape: the match record reports that. */
+/** The draft, or null if it has an unknown shape, which the match record reports as an issue. */
 function readableDraft(draft: Decoded, schema: ProtocolSchema) {
   try {
     return draftSnapshot(draft, schema);
@@ -167,7 +167,7 @@ function collectIntegers(
       case 'byte':
       case 'sbyte':
       case 'long':
-        // Larger ones are ids and times.
+        // Larger integers are ids and times.
         if (pyIsInt(value) && value >= -2147483648 && value <= 2147483647) found[path] = Number(value);
         break;
       case 'int[]':
@@ -223,10 +223,10 @@ function enumRoles(packetId: number, schema: ProtocolSchema): Map<string, EnumRo
   return roles;
 }
 
-/** No change of the protocol brings nearly as many, and each is stored with the match. */
+/** Each entry is stored with the match, and no change of the protocol causes nearly as many. */
 const MAX_UNNAMED = 1000;
 
-/** Every enum value of a decoded packet that the schema does not name, in the order met. */
+/** Every enum value of a decoded packet that has no name in the schema, in the order in which they are found. */
 export function unnamedEnumValues(
   packetId: number,
   packet: Decoded,

@@ -1,12 +1,13 @@
-// Names units and gear in a match record from the two lookup files that ship with the protocol. Where a file or the record
-// has another shape, naming fails in Python's words: the record keeps these as its lookup warning, and is hashed with it.
+// Adds the names of units and gear to a match record, from the two lookup files that ship with the protocol. If a file
+// or the record has an unknown shape, the error has the text that Python would give: it is stored in the record, and
+// counts for its hash.
 import { dictGet, isDict, PythonError, pyStr, pyTruthy, pyTypeName } from '@orvane/capture';
 import type { DecodedMatch, GearRecord, MatchLookups } from '../types.ts';
 
 export const MATCH_FORMAT = 'dadadureva-match-v0.3';
 export const LOOKUP_SOURCE = 'bundled lookup snapshot, 2026-09-01; unknown IDs remain numeric';
 
-/** The part of a gear record that names come from, with the members that naming adds. */
+/** The members of a gear record that `enrichGear` reads or adds. */
 export type NamedGear = Pick<GearRecord, 'template_id' | 'name' | 'slot' | 'family' | 'grade' | 'set'>;
 
 function pyItem(object: unknown, key: string): unknown {
@@ -37,9 +38,10 @@ export function parseLookups(unitsJson: string, equipSetsJson: string): MatchLoo
   return { units, equipment: JSON.parse(equipSetsJson) };
 }
 
-/** Names every unit and piece of gear of the record in place, and gives the record back. */
+/** Adds the names of all units and gear to the record, and returns the same record. */
 export function enrichMatch(document: DecodedMatch, lookups: MatchLookups): DecodedMatch {
-  // The player and the opponent are two of the sides, or copies of them in a document read back from its text.
+  // `self` and `opponent` are the same objects as in `sides`. In a document that was parsed from its text, they are
+  // copies.
   const sides = new Set<unknown>([document.self, document.opponent, ...Object.values(document.sides)]);
   for (const side of sides) {
     if (!isDict(side)) continue;
@@ -56,13 +58,13 @@ export function enrichMatch(document: DecodedMatch, lookups: MatchLookups): Deco
       }
     }
   }
-  // With its names, a record is of this format, whatever it was before.
+  // A record that has its names is of this format, even if it was read from an older one.
   document.format = MATCH_FORMAT;
   document.lookup = { source: LOOKUP_SOURCE };
   return document;
 }
 
-/** Adds the name, slot, family, grade and set of one piece of gear in place. */
+/** Adds the name, slot, family, grade and set to a piece of gear. */
 export function enrichGear(piece: NamedGear, equipment: unknown): void {
   const table = (name: string) => pyGet(equipment, name, {});
   const key = pyStr(piece.template_id);
@@ -78,7 +80,7 @@ export function enrichGear(piece: NamedGear, equipment: unknown): void {
   const gradeEntry = typeof grade === 'string' ? pyGet(table('grades'), grade) : null;
 
   piece.name = local(pyGet(modelEntry, 'name'));
-  // Gear that the table lacks has an empty model, and so neither slot nor family.
+  // Gear that the table does not list has an empty model, and so neither slot nor family.
   piece.slot = pyTitle(model.slice(model.lastIndexOf('_') + 1)) || null;
   piece.family = pyTitle(model.split('_TIER_')[0]!.replaceAll('_', ' ')) || null;
   piece.grade = local(gradeEntry);
@@ -89,12 +91,12 @@ export function enrichGear(piece: NamedGear, equipment: unknown): void {
   };
 }
 
-/** The English text of a per-locale text object; any other value as it is. */
+/** The English text of an object with one text for each language; any other value as it is. */
 function local(value: unknown): unknown {
   return isDict(value) ? dictGet(value, 'en') : value;
 }
 
-/** Upper-cases each character that follows an uncased one and lower-cases the others. */
+/** Python's `str.title`: upper case for the first letter of each word, lower case for the others. */
 export function pyTitle(text: string): string {
   let title = '';
   let afterCased = false;

@@ -1,5 +1,6 @@
-// Writes the numbered form of decoded objects as JSON text, straight from a packet's bytes: without this, an import takes
-// 1.7 times as long. The text is exactly that of the decoder's result. Rare values fail here and are left to the decoder.
+// Writes decoded objects in their numbered form (`f0`, `f1` and so on) as JSON text, straight from a packet's bytes.
+// Without this, an import takes 1.7 times as long. The text is the same as that of the decoder's result. Rare values
+// throw here, and are left to the decoder.
 import {
   DecodeError,
   elementType,
@@ -39,8 +40,8 @@ const PRIMITIVES: ReadonlyMap<string, Write> = new Map<string, Write>([
 const WRITERS = new WeakMap<ProtocolSchema, Map<string, Write>>();
 
 /**
- * The writer of an object that is there. Its class is compiled once, and only when the first object is met: classes can hold
- * one another.
+ * The writer of an object without the byte that tells whether it is there. The class is compiled when the first such
+ * object is met, since classes can contain each other.
  */
 export function objectWriter(schema: ProtocolSchema, name: string): Write {
   let write: Write | null = null;
@@ -94,7 +95,7 @@ function enumWriter(schema: ProtocolSchema, type: string): Write {
   };
 }
 
-/** The writer of an object behind its presence byte. */
+/** The writer of an object that may be missing: the byte before it tells whether it is there. */
 function nestedWriter(write: Write): Write {
   return (reader, text, depth) => {
     if (reader.boolean()) write(reader, text, depth);
@@ -119,7 +120,7 @@ function writeFloat(value: number, text: JsonText): void {
   text.number(value);
 }
 
-/** The numbered form cuts off what lies deeper. */
+/** The numbered form has '<max-depth>' in place of deeper values. These are left to the decoder. */
 function checkDepth(depth: number): void {
   if (depth >= NUMBERED_DEPTH) throw new DecodeError('too many objects in one another');
 }

@@ -1,4 +1,4 @@
-// Reads the game's decoded packets by field position and turns them into the plain records of the match record.
+// Reads decoded packets by the position of their fields, and makes the parts of a match record from them.
 import { firstPast } from '@orvane/base';
 import {
   at,
@@ -46,13 +46,13 @@ import type {
   UnitRecord,
 } from '../types.ts';
 
-/** What a rank data acknowledgement tells of the player's standing: so far, the rating alone is read. */
+/** What is read from a packet with the player's rank data: so far, only the rating. */
 interface RankDataReading {
-  /** A boolean is an integer to Python, and so to the record. */
+  /** In Python a boolean counts as an integer, and so it does in the record. */
   rating: Integer | boolean | null;
 }
 
-/** Where a battle end's state record keeps its enums; null where the schema has no such field. */
+/** The positions of three enum fields in the state record of a battle's end; null if the schema has no such field. */
 interface EndFieldPositions {
   winner: number | null;
   battleType: number | null;
@@ -98,8 +98,8 @@ export function fieldTypeAt(schema: ProtocolSchema, packetId: number, path: Path
 }
 
 /**
- * Decodes one frame: the packet and its body, or two nulls when the schema has no class for the packet id. Floats that are
- * no numbers become texts only where a counter is given.
+ * Decodes one frame: the packet and its body, or two nulls if the schema has no class for the packet id. Only if a
+ * counter is given, NaN and infinite floats become texts.
  */
 export function decodeKnownFrame(
   frame: EncodedPacket,
@@ -111,7 +111,7 @@ export function decodeKnownFrame(
   return [decodeKnownBody(frame.packetId, body, schema, counter)!, body];
 }
 
-/** Decodes the unfolded body of a packet; null when the schema has no class for it. */
+/** Decodes the unpacked body of a packet; null if the schema has no class for it. */
 export function decodeKnownBody(
   packetId: number,
   body: Uint8Array,
@@ -120,7 +120,7 @@ export function decodeKnownBody(
 ): DecodedObject | null {
   const className = packetClassForId(schema, packetId);
   if (className === null) return null;
-  // Counted apart from the caller's count, so that a packet that fails below adds nothing to it.
+  // A count of its own, so that a packet that fails to decode adds nothing to the caller's count.
   const found = { nonFiniteFloats: 0 };
   const [packet, consumed] = decodeSchemaPacket(body, className, schema, counter && found);
   if (consumed < body.length) {
@@ -228,7 +228,7 @@ function statVector(wrapper: Decoded, schema: ProtocolSchema): UnitRecord['deriv
   };
 }
 
-/** The fields of a unit that no member of its record names; a unit that lacks one of them fails. */
+/** The fields of a unit that no member of its record names. Throws if the unit has no field 17 or 19. */
 function unmappedFields(generic: Numbered[]): Record<string, Numbered> {
   const unmapped: Record<string, Numbered> = { f17: pyIndex(generic, 17), f19: pyIndex(generic, 19) };
   for (let index = 21; index < generic.length; index += 1) unmapped[`f${index}`] = at(generic, index);
@@ -266,7 +266,7 @@ export function normalizeUnit(unit: Decoded, schema: ProtocolSchema): UnitRecord
       is_elite: value(14),
       is_ai_controlled: value(15),
     },
-    // An enum that is null still has its record; one that the unit lacks has none.
+    // An enum field that is null still becomes an object. Only if the unit has no such field, the member is null.
     team_side: values.length > 16 ? enumLike(value(16)) : null,
     adjust_type: values.length > 20 ? enumLike(value(20)) : null,
     derived_stat_vector: statVector(value(18), schema),
@@ -308,7 +308,7 @@ export function normalizeRankPvpDataAck(packet: Decoded, schema: ProtocolSchema)
   return { rating: pyIsInstanceInt(rating) ? rating : null };
 }
 
-/** A 32-bit integer, also out of an enum; null for anything else. */
+/** The value, or the number of an enum value, if it is a 32-bit integer; otherwise null. */
 function small(value: Decoded): number | null {
   const integer = enumLike(value).value;
   if (!pyIsInt(integer)) return null;
@@ -406,7 +406,7 @@ function findEndPositions(schema: ProtocolSchema): EndFieldPositions {
   state.forEach(({ type, kind }, position) => {
     if (kind !== 'enum') return;
     const names = Object.values(enumValues(schema, type));
-    // The order counts: a field takes the first role that is still free.
+    // The order of these checks counts: a field takes the first role that is still free.
     if (positions.winner === null && names.includes('AteamWin')) positions.winner = position;
     else if (positions.reason === null && names.includes('GiveUpBattle')) positions.reason = position;
     else if (positions.battleType === null && names.some((name) => name.startsWith('NBT_'))) {
@@ -416,7 +416,7 @@ function findEndPositions(schema: ProtocolSchema): EndFieldPositions {
   return positions;
 }
 
-/** The match that a battle's end names; the game writes 0 for none. */
+/** The match id that a battle's end names, or null. The game writes 0 if there is none. */
 export function battleEndMatchId(end: Decoded, schema: ProtocolSchema): Integer | null {
   const candidate = valueAt(end, schema, [1, 1]);
   return pyIsInt(candidate) && pyTruthy(candidate) ? candidate : null;
@@ -424,7 +424,7 @@ export function battleEndMatchId(end: Decoded, schema: ProtocolSchema): Integer 
 
 // ---- Frames in their order. ----
 
-/** One key per direction of a connection. */
+/** The key of a frame's connection and direction. */
 export function frameKey(frame: FrameEvent): string {
   return streamKey(frame.src, frame.dst, frame.sport, frame.dport);
 }
@@ -438,16 +438,16 @@ export function observedRelation(frame: FrameEvent, start: FrameEvent, serverKey
 }
 
 /**
- * The frames of one direction in the order to read them: by offset, but a stream whose offsets begin again (a later
- * connection on the same addresses and ports) follows the earlier one whole. Their packets tell which came earlier: the
- * clock may have been set in between.
+ * Sorts the frames of one direction by their offset in the stream. A later connection on the same addresses and ports
+ * begins at offset 0 again: its frames follow after all frames of the earlier one. Which connection was earlier is told
+ * by the packets, since the clock may have been changed in between.
  */
 export function streamOrder(frames: readonly FrameEvent[]): FrameEvent[] {
   const lastPacket = ({ packetIndexes }: FrameEvent) => packetIndexes.at(-1)!;
   const arrived = frames.toSorted(
     (left, right) => lastPacket(left) - lastPacket(right) || left.offset - right.offset,
   );
-  /** In each run, by offset, frames that don't overlap. */
+  /** Each run has the frames of one connection, by offset. Frames that overlap belong to different connections. */
   const runs: FrameEvent[][] = [[]];
   for (const frame of arrived) {
     const run = runs.at(-1)!;
@@ -477,8 +477,8 @@ export function sideUid(side: SideRecord | RawRecord | null): Decoded {
 }
 
 /**
- * The one side whose uid is known to be the collecting player's; null when both or neither are, or when a side has no uid,
- * for which the game writes 0.
+ * The side whose uid is known to be the collecting player's. Null if that is true of both sides or of neither, or if a
+ * side has no uid (the game then writes 0).
  */
 export function knownSelfSide(
   sideA: SideRecord | RawRecord,

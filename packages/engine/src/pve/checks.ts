@@ -1,4 +1,4 @@
-// Judges an attempt: how it went out, and whether what its packets tell agrees.
+// Judges a boss attempt: how it ended, and whether its packets agree with each other.
 import { summarizeBattle } from '../battle/summary.ts';
 import type { BattleLogRecord, UnitTotals } from '../battle/types.ts';
 import type {
@@ -12,7 +12,7 @@ import type {
   SpawnRosterEntry,
 } from './types.ts';
 
-/** A whole damage share, in 1/10000. */
+/** The damage share of a full victory: shares are in units of 1/10000. */
 const FULL_SHARE = 10000;
 export const GIVE_UP = 'GiveUpBattle';
 const TEAM_A_WIN = 'AteamWin';
@@ -98,7 +98,7 @@ export function checkAttempt({
   return checks;
 }
 
-/** The entries that the battle's start listed, or all when it listed none of them. */
+/** The entries of units that the battle's start listed, or all entries if it listed none of them. */
 export function spawnEntries(
   entries: readonly EndEntry[],
   spawned: ReadonlySet<number> | null,
@@ -109,7 +109,7 @@ export function spawnEntries(
   return listed.length > 0 ? listed : entries;
 }
 
-/** The part of some HP that was lost, in 1/10000. */
+/** The lost HP as a share of all HP, in 1/10000. */
 export function share(lost: number, max: number): number | null {
   return max > 0 ? Math.floor((FULL_SHARE * lost) / max) : null;
 }
@@ -121,7 +121,7 @@ function isShare(told: number | null, units: readonly { hpEnd: number; maxHp: nu
   return taken !== null && taken === told;
 }
 
-/** The turn that passes the limit is counted, and nobody is selected for it. */
+/** When a fight ends at its turn limit, the server counts one more turn, for which no unit is selected. */
 function turnsAgree(turns: number, limit: number | null, log: BattleLogRecord): boolean {
   const selected = log.actionCounts.get('SelectTurnUnit') ?? 0;
   const isPastLimit = limit !== null && turns > limit;

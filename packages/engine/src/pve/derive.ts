@@ -42,7 +42,7 @@ const CLOSING_IDS: ReadonlySet<number> = new Set([PID_BATTLE_GIVEUP_ACK, PID_BAT
 /** What an attempt's frames tell, apart from the fight itself. */
 interface FrameFacts {
   start: PveStart | null;
-  /** The first one; its id is null when it does not decode. */
+  /** The first load request. Its battle id is null if the request does not decode. */
   loadRequest: { battleId: number | null } | null;
   roster: SpawnRosterEntry[] | null;
   giveUp: PveGiveUp | null;
@@ -58,7 +58,7 @@ export function derivePveAttempt(input: PveAttemptInput, schema: ProtocolSchema)
   if (mode === undefined) throw new Error(`no PvE mode ${input.mode}`);
   const { load, overflow, closeReason, lost = 0 } = input;
   const frames = input.frames.toSorted((a, b) => a.ordinal - b.ordinal);
-  // Without a load, only how the attempt ended can be told.
+  // If the capture missed how the fight was loaded, only the frames that end it are read.
   const telling = load === null ? frames.filter(({ packetId }) => CLOSING_IDS.has(packetId)) : frames;
   const facts = readFrames(telling, mode, schema);
   const { start, roster, giveUp, warnings } = facts;
@@ -67,7 +67,7 @@ export function derivePveAttempt(input: PveAttemptInput, schema: ProtocolSchema)
   if (closeReason !== null && facts.end === null) warnings.add(closeReason);
 
   const isFight = load !== null && frames.some(({ packetId }) => packetId === PID_BATTLE_START_NOT);
-  // The checks and the totals each sum the log up for themselves: that takes no time beside reading it.
+  // The checks and the fight's totals both call `summarizeBattle`. That takes no time compared with reading the log.
   const log = isFight ? buildBattleLog(frames, schema, { mode: 'pve' }) : null;
   const truncated = overflow > 0 || log?.isCut === true;
   if (truncated) warnings.add('truncated');
@@ -79,7 +79,7 @@ export function derivePveAttempt(input: PveAttemptInput, schema: ProtocolSchema)
     outcome: pveOutcome(end, load?.turnLimit ?? null),
     battleUid: input.battleUid,
     battleId,
-    // A battle's id is that of its raid group, with two digits for the step behind it.
+    // A battle id is the id of the raid group, followed by two digits for the step.
     raidGroup: start?.raidGroup ?? (battleId === null ? null : Math.floor(battleId / 100)),
     step: battleId === null ? null : battleId % 100,
     schemaVersion: schema.schema_version ?? null,
@@ -96,7 +96,7 @@ export function derivePveAttempt(input: PveAttemptInput, schema: ProtocolSchema)
     gaveUp: giveUp !== null || end?.reason?.name === GIVE_UP,
     checks: {
       ...checkAttempt({ start, loadRequestBattleId, load, giveUp, end, roster, log }),
-      // A fight with holes proves nothing.
+      // If frames of the fight are missing, these three checks prove nothing.
       ...((lost > 0 || log?.isCut) && { 'C8-turns': null, 'C8-hp': null, 'C8-share': null }),
       ...input.checks,
     },

@@ -1,17 +1,17 @@
-// The totals of an attempt's fight, as far as its frames are whole.
+// The totals of an attempt's fight. There are none unless all frames of the fight are there and can be read.
 import { summarizeBattle } from '../battle/summary.ts';
 import type { BattleLogRecord, HitRecord, UnitTotals } from '../battle/types.ts';
 import type { TeamName } from '../types.ts';
 import type { PveFight, PveFightUnit, PveSide } from './types.ts';
 
-/** What the frames of a fight lack. */
+/** What can be missing in the frames of a fight. */
 interface FightLacks {
   unfinished: boolean;
   truncated: boolean;
   gap: boolean;
 }
 
-/** Of an attempt whose frames show none. */
+/** For an attempt whose frames show no fight. */
 export const NO_FIGHT: PveFight = {
   state: 'no-fight',
   partial: null,
@@ -80,7 +80,7 @@ function receivedDamage({ actions }: BattleLogRecord): Map<number, number> {
 }
 
 function fightUnit(side: PveSide, totals: UnitTotals, received: number): PveFightUnit {
-  // The team and the effects are no part of an attempt's record.
+  // An attempt's record has neither the team nor the three counts of effects.
   const {
     unitId: battleUnitId,
     team,

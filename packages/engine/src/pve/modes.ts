@@ -1,4 +1,5 @@
-// The boss-fight modes by the names of their packets, found again in each generation of the protocol.
+// The game modes with boss fights. Their packets are known by name, and their ids are looked up in each generation of
+// the protocol.
 import { enumValues, type ProtocolSchema, schemaVersionOf } from '@orvane/capture';
 import type { Path } from '../decoded-values.ts';
 import { fieldTypeAt } from '../match/readers.ts';
@@ -59,7 +60,7 @@ export function packetIdOf(schema: ProtocolSchema, name: string): number {
   return Number(found[0]);
 }
 
-/** The value of an enum's member, the enum being the type at a path of a packet. */
+/** The number of an enum's member. The enum is the type of the field at `path` in the packet. */
 export function enumMember(schema: ProtocolSchema, packetId: number, path: Path, name: string): number {
   const members = Object.entries(enumValues(schema, fieldTypeAt(schema, packetId, path) ?? ''));
   const found = members.find(([, member]) => member === name);

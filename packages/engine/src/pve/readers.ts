@@ -28,7 +28,9 @@ export const PID_BATTLE_LOAD_ACK = 601;
 export const PID_DECK_SET_REQ = 1216;
 export const PID_DECK_SET_ACK = 1217;
 
-/** What fights are followed by: whether a start was accepted, and which battle or deck a packet speaks of. */
+/**
+ * The fields by which fights are followed: whether a start was accepted, and which battle or deck a packet is about.
+ */
 export const POSITIONS = {
   startResult: [0],
   loadUid: [1, 0],
@@ -53,7 +55,7 @@ function enumAt(object: Decoded, schema: ProtocolSchema, path: Path): EnumValue 
   return enumOf(valueAt(object, schema, path));
 }
 
-/** An id; the game writes 0 for none. */
+/** An id, or null. The game writes 0 if there is none. */
 function uidAt(object: Decoded, schema: ProtocolSchema, path: Path): bigint | null {
   const value = valueAt(object, schema, path);
   return typeof value === 'bigint' && value !== 0n ? value : null;
@@ -71,7 +73,7 @@ function boolOf(value: Decoded): boolean | null {
   return typeof value === 'boolean' ? value : null;
 }
 
-/** No list of the game is nearly as long, and all that is read of one is stored and shown. */
+/** All entries that are read are also stored and shown. No real list of the game is nearly as long. */
 const MAX_LISTED = 200;
 
 function shortListOf(value: Decoded): Decoded[] {
@@ -209,7 +211,7 @@ export function readEndEntry(value: Decoded, schema: ProtocolSchema): EndEntry {
 
 // ---- The raid's records. ----
 
-/** Goes by the declared types: generations of the protocol have put other fields between these. */
+/** Finds the fields by their declared types: their positions differ between generations of the protocol. */
 export function readRecord(value: Decoded, schema: ProtocolSchema): RaidRecord | null {
   const fields = typedValues(value, schema);
   if (fields.length === 0) return null;

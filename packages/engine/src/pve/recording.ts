@@ -1,4 +1,5 @@
-// Copies the frames of attempts out of the capture, and hands on what they come to. It never touches a claim.
+// Records boss attempts: copies their frames out of the capture, and gives the finished records to the sink. It has no
+// say in which frames are claimed.
 import { errorMessage } from '@orvane/base';
 import {
   type DecodedObject,
@@ -62,7 +63,9 @@ export class Recording {
   readonly #schema: ProtocolSchema;
   readonly #maxAttemptFrames: number;
   readonly #floods: ServerFloods | null;
-  /** Held frames name their connection by a number of this run, never by address. */
+  /**
+   * The number of each connection in this run. Copied frames name their connection by this number, never by address.
+   */
   readonly #numbers = new Map<string, number>();
   #nextNumber = 0;
 
@@ -85,19 +88,21 @@ export class Recording {
       arrivalTicks,
       tsResolution,
       compressed,
-      // A view would keep the whole packet alive.
+      // A copy, since a view would keep the whole captured packet in memory.
       body: new Uint8Array(frame.body),
     };
   }
 
-  /** A later connection on the same addresses and ports is another one. */
+  /**
+   * Forgets the number of a connection that has ended: a later one on the same addresses and ports gets a new number.
+   */
   forget(connKey: string): void {
     this.#numbers.delete(connKey);
   }
 
   // ---- The opening. ----
 
-  /** The frames of an opening whose attempt will be recorded. */
+  /** The first frame of an attempt, its start request; null if the attempt will not be recorded. */
   startFrames(mode: PveMode, request: FrameEvent): HeldFrame[] | null {
     return !mode.record || this.#isFlood(request) ? null : [this.held(request, 0)];
   }
@@ -106,7 +111,7 @@ export class Recording {
     frames?.push(this.held(frame, frames.length));
   }
 
-  /** An opening that came to no attempt. */
+  /** Records a start that led to no attempt, for example because the server refused it. */
   orphan(
     { mode, frames }: Opening,
     kind: PveOrphan['kind'],
@@ -121,7 +126,10 @@ export class Recording {
     );
   }
 
-  /** The acknowledgement of the load names the player: its facts are kept, and the frame is not. */
+  /**
+   * Begins the record of an attempt. The load acknowledgement names the player, so its facts are kept, but not its
+   * frame.
+   */
   attemptDraft(
     { mode, frames }: Opening,
     uid: bigint,
@@ -143,7 +151,7 @@ export class Recording {
       draft.otherIds[packetId] = (draft.otherIds[packetId] ?? 0) + 1;
       return;
     }
-    // A fight is given up once, but maybe after more than there is room for.
+    // The frame that gives up the fight is kept even if there is no more room, since it tells how the fight ended.
     const isFirstGiveUp =
       packetId === PID_BATTLE_GIVEUP_ACK && draft.frames.at(-1)?.packetId !== PID_BATTLE_GIVEUP_ACK;
     if (isFirstGiveUp || hasRoom(draft, this.#maxAttemptFrames)) this.#keep(draft, frame);
@@ -165,7 +173,7 @@ export class Recording {
     this.#handOnAttempt({ ...draft, closeReason });
   }
 
-  /** An attempt of which the capture saw the end, maybe with the frame that gave it up, and no load. */
+  /** Records an attempt of which the capture saw only the end, and perhaps the frame that gave it up. */
   recordEndOnly(mode: PveMode, uid: bigint, end: FrameEvent, giveUp: HeldFrame | null): void {
     if (!mode.record || this.#isFlood(end)) return;
     const frames = giveUp === null ? [this.held(end, 0)] : [giveUp, this.held(end, 1)];
@@ -210,9 +218,9 @@ export class Recording {
     this.#handOn('infos', () => this.#sink.info(info));
   }
 
-  // ---- Handing on. ----
+  // ---- Passing records to the sink. ----
 
-  /** The session's run must go on whatever fails here, so the record is counted as lost. */
+  /** Hands a record to the sink. If that fails, the record is counted as lost, and the session goes on. */
   #handOn(kind: 'attempts' | 'infos' | 'orphans', hand: () => void): void {
     try {
       hand();

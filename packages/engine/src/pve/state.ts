@@ -10,19 +10,21 @@ export interface Connection {
   battle: OpenAttempt | null;
   strays: Strays;
   /**
-   * What its last battle frames outside any attempt were: a boss fight that the capture joined late, or frames that the
-   * session has reported as left out.
+   * What is known of the last battle frames outside any attempt: 'joined' if they were a boss fight that the capture
+   * joined late, 'reported' if the session has warned that it left them out.
    */
   headless: 'joined' | 'reported' | null;
-  /** Whether the player fights over it. Other connections may only show someone's standing. */
+  /**
+   * Whether the player has begun a fight on this connection. Other connections may show the standing of somebody else.
+   */
   own: boolean;
   /** Standings that wait until the connection is known to be the player's own. */
   heldInfos: PveInfo[];
   /** The battle uid of the attempt that ended last. */
   lastEnded: string | null;
-  /** Whether it has logged in and not begun a fight since. */
+  /** Whether the client has logged in on this connection and begun no fight since. A lost fight can then go on here. */
   rejoinable: boolean;
-  /** Whether it was lost amid an attempt. */
+  /** Whether the connection was lost during an attempt. */
   gone: boolean;
 }
 
@@ -37,41 +39,41 @@ export interface Opening {
 export interface OpenAttempt {
   mode: PveMode;
   uid: bigint;
-  /** The connection that carries it, or did when it was lost. */
+  /** The connection that carries the attempt, or did so until that connection was lost. */
   connection: Connection;
-  /** The arrival of its latest battle frame. */
+  /** When the attempt's latest battle frame arrived. */
   lastTicks: bigint;
   interfaceId: number;
   tsResolution: number;
   draft: AttemptDraft | null;
 }
 
-/** An attempt's record in the making. */
+/** The record of an attempt that is still open. */
 export interface AttemptDraft extends PveAttemptInput {
   frames: HeldFrame[];
-  /** The length of their bodies in all. */
+  /** The length of the bodies of all frames together. */
   bytes: number;
   lost: number;
 }
 
-/** Battle frames outside any attempt. They can explain the next battle end, and no later one. */
+/** Battle frames outside any attempt. The next battle end may explain what they were. After it, they are forgotten. */
 interface Strays {
   count: number;
   load: UnconfirmedLoad | null;
-  /** The latest give-up acknowledgement among them. */
+  /** The latest give-up acknowledgement among these frames. */
   giveUp: HeldFrame | null;
 }
 
-/** A load whose start the capture never saw accepted: only its end can tell what it was. */
+/** A fight that was loaded although the capture never saw its start accepted. Only its end can tell what it was. */
 interface UnconfirmedLoad {
   mode: PveMode;
-  /** Null until the server has acknowledged it. */
+  /** Null until the server has acknowledged the load. */
   uid: bigint | null;
   /** The load request and its acknowledgement. */
   opening: FrameEvent[];
   /** The battle frames that followed. */
   frames: FrameEvent[];
-  /** The length of their bodies in all. */
+  /** The length of the bodies of all frames together. */
   bytes: number;
 }
 

@@ -39,7 +39,7 @@ import {
 import type { PveCloseReason, PveMode, PveModeCounts, PveTrackerCounts, PveTrackerOptions } from './types.ts';
 
 const PID_LOGIN_ACK = 403;
-/** The packets of a fight once it is loaded. */
+/** The first and the last id of the packets that follow when a fight is loaded. */
 const BATTLE_FIRST = 602;
 const BATTLE_LAST = 699;
 
@@ -52,8 +52,8 @@ const NEC_OK = 'NEC_OK';
 /** How long after its last frame a fight can go on over another connection. */
 const REJOIN_SECONDS = 300;
 /**
- * Open attempts of one connection, and of all together. One client fights one fight at a time, but the end of the one before
- * may still come.
+ * The most open attempts on one connection, and on all together. A client fights one fight at a time, but the end of
+ * the fight before may still come.
  */
 const MAX_OF_CONNECTION = 2;
 const MAX_OF_ALL = 64;
@@ -99,7 +99,10 @@ export class PveTracker implements Claimer {
 
   // ---- What the session tells and asks. ----
 
-  /** Called for every frame of a capture: one that is no boss fight's costs a few look-ups. */
+  /**
+   * Called for every frame of a capture. For a frame that has nothing to do with boss fights, it makes only a few
+   * look-ups.
+   */
   observe(frame: FrameEvent, ranked: RankedView): void {
     const { packetId } = frame;
     const mode = this.#families.get(packetId);
@@ -108,7 +111,7 @@ export class PveTracker implements Claimer {
     } else if (packetId === PID_DECK_SET_REQ || packetId === PID_DECK_SET_ACK) {
       this.#onDeck(frame);
     } else if (packetId >= BATTLE_FIRST && packetId <= BATTLE_LAST) {
-      // The session asks whose an end is.
+      // For a battle's end, the session calls `claimEnd`.
       if (packetId !== PID_BATTLE_END_NOT) this.#onBattleFrame(frame, ranked);
     } else if (opensMatch(frame)) {
       this.#onRankedOpen(frame);
@@ -144,7 +147,7 @@ export class PveTracker implements Claimer {
     if (draft && isServerFrame(frame)) draft.lost += 1;
   }
 
-  /** An attempt that the connection carried can still go on, over another one or over this one. */
+  /** The attempt on this connection stays open: the fight can go on over another connection, or over this one. */
   expired(connKey: string): void {
     const connection = this.#connections.get(connKey);
     if (connection === undefined) return;
@@ -229,7 +232,7 @@ export class PveTracker implements Claimer {
     connection.opening = null;
     connection.battle = null;
     connection.strays = noStrays();
-    // 'joined' stays: the session may still ask about the fight before this one.
+    // 'joined' stays: the session may still call `claimedHeadless` for the fight before this one.
     if (connection.headless === 'reported') connection.headless = null;
     connection.rejoinable = false;
     if (opening?.step === 'asked') {
@@ -276,7 +279,7 @@ export class PveTracker implements Claimer {
     this.#carry({ mode, uid, connection, lastTicks, interfaceId, tsResolution, draft });
   }
 
-  /** From here on the connection's battle frames are a ranked match's. */
+  /** A ranked match has begun: from here on, the connection's battle frames belong to it. */
   #onRankedOpen(frame: FrameEvent): void {
     const connection = this.#connectionOf(frame);
     connection.opening = null;
@@ -310,7 +313,10 @@ export class PveTracker implements Claimer {
     }
   }
 
-  /** Goes on with the fight whose connection was lost a short while ago. If there are two, nothing tells which. */
+  /**
+   * Goes on with a fight whose connection was lost a short while ago. If two were lost, nothing tells which one this
+   * is, and neither goes on.
+   */
   #rejoin(connection: Connection, frame: FrameEvent, ranked: RankedView): void {
     if (!connection.rejoinable || connection.opening !== null || ranked.busy()) return;
     const [attempt, another] = [...this.#attempts].filter(
@@ -329,7 +335,7 @@ export class PveTracker implements Claimer {
     this.#carry(attempt);
   }
 
-  // ---- Its end. ----
+  // ---- The end of a fight. ----
 
   #onEnd(connection: Connection, frame: FrameEvent, ranked: RankedView): boolean {
     const packet = this.#decode(frame);
@@ -342,7 +348,7 @@ export class PveTracker implements Claimer {
     }
     const { uid, battleType } = readEnd(packet, this.#schema);
     this.#noted(battleType);
-    // A fight that was loaded twice has two attempts: it goes on as the later one.
+    // A fight that was loaded twice has two attempts: the end belongs to the later one.
     const attempt = [...this.#attempts].findLast((open) => open.uid === uid);
     if (attempt !== undefined) {
       this.#endAttempt(attempt, frame, 'complete');
@@ -364,7 +370,7 @@ export class PveTracker implements Claimer {
     this.#closeAttempt(attempt, null);
   }
 
-  /** The end of an attempt that nobody saw begin tells what the battle frames before it were. */
+  /** If the capture missed the start of an attempt, the attempt's end tells what the battle frames before it were. */
   #explainStrays(connection: Connection, mode: PveMode, uid: bigint | null): void {
     const { count, load } = connection.strays;
     if (load?.mode === mode) {
@@ -383,7 +389,7 @@ export class PveTracker implements Claimer {
 
   // ---- Open attempts and their connections. ----
 
-  /** From here on the attempt's connection carries it, as the newest of all. */
+  /** Makes the attempt the one that its connection carries, and the newest of all. */
   #carry(attempt: OpenAttempt): void {
     const { connection } = attempt;
     connection.battle = attempt;
@@ -400,7 +406,7 @@ export class PveTracker implements Claimer {
     if (connection.gone) this.#forgetIfDone(connection);
   }
 
-  /** Without a reason, the attempt has come to its end. */
+  /** `reason` is null if the attempt has come to its end. */
   #closeAttempt(attempt: OpenAttempt, reason: PveCloseReason | null): void {
     this.#release(attempt);
     if (reason === null) attempt.connection.lastEnded = String(attempt.uid);
@@ -417,7 +423,10 @@ export class PveTracker implements Claimer {
     return [...this.#attempts].filter((attempt) => attempt.connection === connection);
   }
 
-  /** A later connection on the same addresses and ports must find nothing of this one. */
+  /**
+   * Forgets a lost connection once it carries no attempt: a later one on the same addresses and ports must find nothing
+   * of it.
+   */
   #forgetIfDone(connection: Connection): void {
     if (this.#carriedBy(connection).length > 0) return;
     this.#connections.delete(connection.key);

@@ -7,7 +7,7 @@ import type { ServerFloods } from '../server-floods.ts';
 
 type PveModeName = 'cosmo-gate' | 'cloister';
 
-/** A mode by the names that every protocol generation gives its packets and enum members. */
+/** A mode with the names of its packets and enum members, which are the same in every protocol generation. */
 export interface PveModeRow {
   name: PveModeName;
   startRequestName: string;
@@ -20,7 +20,7 @@ export interface PveModeRow {
   record: boolean;
 }
 
-/** A mode in the numbers of one protocol generation. */
+/** A mode with its packet ids and enum values in one protocol generation. */
 export interface PveMode extends PveModeRow {
   startRequest: number;
   startAck: number;
@@ -39,7 +39,7 @@ export interface StartRequestFacts {
   exStage: number | null;
 }
 
-/** Which battle a packet speaks of. */
+/** The battle that a packet is about. */
 export interface BattleTag {
   uid: bigint | null;
   battleType: EnumValue | null;
@@ -49,7 +49,7 @@ export interface LoadFacts {
   battleId: number | null;
   turnLimit: number | null;
   exEcho: number | null;
-  /** Template ids. */
+  /** The template ids of the enemies that are there from the start, and of those that join later. */
   enemyAtStart: number[];
   enemyJoining: number[];
   selfUid: bigint | null;
@@ -125,9 +125,9 @@ export interface InfoFacts {
   unexpectedFields: number;
 }
 
-// ---- What is handed on. ----
+// ---- Records for the sink. ----
 
-/** Takes the records of one capture run, from inside the session's calls. */
+/** Receives the records of one capture run, during the calls of its session. */
 export interface PveSink {
   attempt(attempt: PveAttempt): void;
   info(info: PveInfo): void;
@@ -138,7 +138,7 @@ export interface PveSink {
 export interface HeldFrame extends EncodedPacket {
   ordinal: number;
   direction: Direction;
-  /** The run's number for the connection, then ">" from the client and "<" otherwise. */
+  /** The number of the connection in this run, then ">" for a frame of the client and "<" for any other. */
   flowKey: string;
   sequence: bigint;
   arrivalTicks: bigint;
@@ -150,11 +150,11 @@ export interface PveInfo extends InfoFacts {
   mode: string;
   arrivalTicks: bigint;
   tsResolution: number;
-  /** The attempt that ended last on the same connection. */
+  /** The battle uid of the attempt that ended last on the same connection. */
   afterBattleUid: string | null;
 }
 
-/** A start that came to no attempt. */
+/** A start request that led to no attempt. */
 export interface PveOrphan {
   mode: string;
   kind: 'refused' | 'tag-mismatch';
@@ -179,7 +179,7 @@ export type PveWarning =
   | 'truncated'
   | 'capture-gap';
 
-/** What the load acknowledgement told: it names the player, so it is never among the frames. */
+/** What the load acknowledgement told. That packet names the player, so it is never among the kept frames. */
 export interface PveLoad extends LoadFacts {
   battleType: EnumValue | null;
   startedTicks: bigint;
@@ -188,19 +188,19 @@ export interface PveLoad extends LoadFacts {
 export interface PveAttemptInput {
   mode: string;
   battleUid: string;
-  /** In any order. */
+  /** The kept frames, in any order. */
   frames: readonly HeldFrame[];
   /** Null when only the attempt's end was seen. */
   load: PveLoad | null;
-  /** How many battle frames of each other packet id there were. */
+  /** How many battle frames were only counted, by packet id: their kinds are not kept. */
   otherIds: Record<string, number>;
   unknownIds: number;
-  /** Frames that were too many to be kept. */
+  /** How many frames were not kept because there were too many. */
   overflow: number;
   closeReason: PveCloseReason | null;
-  /** Holes in what the server sent. */
+  /** How often bytes from the server were missing. */
   lost?: number;
-  /** Take the place of the computed ones, where a stored attempt lacks the packets that these judge. */
+  /** Results that replace the computed ones, for a stored attempt that lacks the packets to compute them. */
   checks?: Partial<PveChecks>;
 }
 
@@ -212,7 +212,9 @@ export interface PveAttempt {
   battleId: number | null;
   raidGroup: number | null;
   step: number | null;
-  /** By which a stored attempt finds its schema again; null for one without a version. */
+  /**
+   * The version of the schema, by which a stored attempt finds its schema again; null for a schema without a version.
+   */
   schemaVersion: string | null;
   tsResolution: number;
   start: PveStart | null;
@@ -264,25 +266,25 @@ export interface PveEndUnit extends EndEntry {
 }
 
 /**
- * Whether each thing that must agree does; null where the attempt's frames can't tell. They are stored and shown by these
- * names.
+ * Whether values that must agree do so; null if the attempt's frames can't tell. The checks are stored and shown by
+ * these names.
  */
 export interface PveChecks {
-  /** The battle that was asked for, the one loaded and the one that ended. */
+  /** The same battle was asked for, loaded and ended. */
   C1: boolean | null;
-  /** The EX stage that was asked for and the one loaded. */
+  /** The EX stage that was asked for was loaded. */
   C2: boolean | null;
-  /** All signs of giving up. */
+  /** The signs that the player gave up are all there, or none is. */
   C3: boolean | null;
-  /** The share of the bosses' HP that was taken, and the HP that they end with. */
+  /** The damage share fits the HP that the bosses have at the end. */
   C4: boolean | null;
-  /** The victory, the winner and a whole share. */
+  /** Either the attempt was cleared, team A won and the damage share is full, or none of these is true. */
   C5: boolean | null;
-  /** The turns, wherever the server counts them. */
+  /** The number of turns is the same wherever the server tells it. */
   C6: boolean | null;
-  /** The bosses' turns at the end and when the player gave up. */
+  /** The bosses had as many turns at the end as when the player gave up. */
   C7: boolean | null;
-  /** The end, and the fight as it is followed action by action. */
+  /** The turns, HP and damage share at the end fit the fight as it was read, action by action. */
   'C8-turns': boolean | null;
   'C8-hp': boolean | null;
   'C8-share': boolean | null;
@@ -290,7 +292,7 @@ export interface PveChecks {
 
 export interface PveFight {
   state: 'summarised' | 'no-fight' | 'partial';
-  /** Why the fight's totals would not be whole. */
+  /** Why the fight has no totals: what is missing or unreadable in its frames. */
   partial: 'undecodable' | 'truncated' | 'gap' | 'unfinished' | null;
   turns: number | null;
   unexplainedHits: number;
@@ -325,27 +327,29 @@ export interface PveAddedDamage {
 
 export interface PveTrackerOptions {
   schema: ProtocolSchema;
-  /** Without one, frames are claimed and nothing is recorded. */
+  /** Without a sink, frames are claimed and nothing is recorded. */
   sink?: PveSink | null;
-  /** Only for a live capture, as for its session. */
+  /** Only for a live capture. The session gets the same object. */
   floods?: ServerFloods | null;
-  // The application keeps to these defaults, too.
-  /** Capture time without a battle frame after which an attempt is given up. Default 1800. */
+  // The application uses the defaults of the next two options.
+  /**
+   * After this many seconds of capture time without a battle frame, an attempt is closed as unfinished. Default 1800.
+   */
   attemptSeconds?: number | null;
-  /** Frames kept of one attempt. Default 4096. */
+  /** The most frames that are kept of one attempt. Default 4096. */
   maxAttemptFrames?: number | null;
 }
 
-/** Only `recording` reaches the log. The others are for whoever looks for a frame that was claimed or passed over wrongly. */
+/** Only `recording` is written to the log. The other counts help to find out why a frame was claimed or not. */
 export interface PveTrackerCounts {
-  /** Claimed frames by the rule that claimed them. */
+  /** How many frames each rule has claimed. */
   claimed: { family: number; load: number; battle: number; end: number; deck: number };
   modes: Record<PveModeName, PveModeCounts>;
   pagesDropped: number;
   capped: number;
-  /** Battle frames of attempts that the capture joined in the middle. */
+  /** How many battle frames belonged to attempts that the capture joined in the middle. */
   joinedFrames: number;
-  /** Such attempts that the session had already reported as left out. */
+  /** How many attempts that the capture joined in the middle had already been reported as left out. */
   joinsReported: number;
   rejoins: number;
   undecodable: number;
@@ -370,8 +374,8 @@ export interface PveRecordingCounts {
   orphans: number;
   infosDropped: number;
   overflow: number;
-  /** Records that were lost to an error while they were made or handed on. */
+  /** Records that were lost, to an error or because one server sent too many packets. */
   failed: number;
-  /** What went wrong the first time. */
+  /** The error that lost the first of these records. */
   failure: string | null;
 }

@@ -2,33 +2,33 @@
 import type { CapturedPacket, Flow, FrameEvent } from '@orvane/capture';
 import type { Claimer } from '../types.ts';
 
-/** Every list that holds a frame holds this one record. */
+/** Made once for each frame: all lists that hold the frame hold this same object. */
 export interface Attributed {
   readonly frame: FrameEvent;
   readonly connKey: string;
-  /** The packets that carried it, as far as they were still buffered when it arrived. */
+  /** The captured packets that carried the frame, without those that were no longer buffered when it arrived. */
   readonly packets: readonly CapturedPacket[];
-  /** The warnings about its flow that came since the frame before it. */
+  /** The warnings about the frame's flow that came after the previous frame of that flow. */
   readonly notes: readonly FlowNote[];
-  /** The TCP sequence number of its first byte. */
+  /** The TCP sequence number of the frame's first byte. */
   readonly sequence: number;
   decodeError: string | null;
-  /** A battle frame on a connection that carries lobby traffic. */
+  /** Whether it is a battle frame on a connection that also carries lobby traffic. */
   outsideRanked: boolean;
-  /** Whether it is a battle end that a lobby connection carried. Such an end lies in a lobby window already. */
+  /** Whether it is a battle end that came over a lobby connection, and so is among the lobby's frames already. */
   windowEnd: boolean;
-  /** A rating of another account. */
+  /** Whether it carries the rating of another account. */
   foreignRating: boolean;
 }
 
 /** A warning of the capture stages about a flow. */
 export interface FlowNote {
   readonly text: string;
-  /** The bytes that are missing, in words. */
+  /** Which bytes are missing, in words; null for a warning about something else. */
   readonly gap: string | null;
   readonly flow: Flow;
   readonly flowKey: string;
-  /** Bytes of the flow were lost. */
+  /** Whether bytes of the flow were lost. */
   readonly lost: boolean;
 }
 
@@ -40,7 +40,7 @@ export function weightOf({ frame, notes }: Attributed): number {
   return RECORD_BYTES + frame.frameLen + notes.length * NOTE_BYTES;
 }
 
-/** Whether the claimer has taken a frame. A claim can come after the frame went by; it is never withdrawn. */
+/** Whether the claimer has claimed a frame. It may do so long after the frame arrived, and never takes that back. */
 export function isClaimed(claimer: Claimer | null, { frame }: Attributed): boolean {
   return claimer?.claimed(frame) ?? false;
 }

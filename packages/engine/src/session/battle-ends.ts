@@ -11,14 +11,14 @@ import { emitWarning, isFlood, warn } from './warnings.ts';
 
 type Misfit = 'address' | 'interface';
 
-/** The better an end fits a match, the earlier its misfit stands here. */
+/** All results of `misfitOf`, from the best fit to the worst. */
 const FITS: readonly (Misfit | null)[] = [null, 'address', 'interface'];
 
 export function awaitsEnd(match: TrackedMatch): boolean {
   return match.battleTicks !== null && match.end === null;
 }
 
-/** Two ids of any width are the same when they read the same. */
+/** Compares ids as text, since the same id can be a number here and a bigint there. */
 export function sameId(a: Integer | null, b: Integer | null): boolean {
   return a !== null && b !== null && String(a) === String(b);
 }
@@ -38,7 +38,8 @@ export function routeEnd(session: SessionState, att: Attributed): void {
 
   const named = session.matches.filter((match) => sameId(match.matchId, endId));
   if (named.length > 0) {
-    // A match that was captured twice, on two interfaces or at both its clients, looks like two.
+    // A match that was captured twice, on two interfaces or at both its clients, is followed as two matches with one
+    // id. The end goes to the one that it fits best.
     const fitOf = (match: TrackedMatch) => FITS.indexOf(misfitOf(match, att));
     const [target] = named.filter((match) => match.end === null).sort((a, b) => fitOf(a) - fitOf(b));
     if (target === undefined) duplicateEnd(session, named[0]!, att, endId);
@@ -46,7 +47,8 @@ export function routeEnd(session: SessionState, att: Attributed): void {
     return;
   }
 
-  // A match whose start is lost or does not decode has no id yet. Once it is closed, the end may be of a later battle.
+  // A match whose start was lost or does not decode has no id yet, and takes it from the end. Once such a match is
+  // closed, the end may belong to a later battle.
   const nameless = awaiting.filter(
     (match) => match.matchId === null && match.closeReason === null && misfitOf(match, att) === null,
   );
@@ -62,17 +64,17 @@ export function routeEnd(session: SessionState, att: Attributed): void {
 }
 
 /**
- * Bytes that were lost before an end that no match takes may have been the lobby's. So the match that owns the lobby gets
- * the warning, also where the end came over the connection of a fight that belongs to no match.
+ * For an end that no match takes: bytes lost before it may have been lobby traffic, so the match that owns the lobby
+ * gets the warning. That is also done if the end came over the connection of a fight without a match.
  */
 export function chargeOwner({ owner }: SessionState, att: Attributed): void {
-  // An end in a match's lobby window brings its warnings along when that match is finalised.
+  // An end that is among a match's lobby frames brings its warnings along when that match is finalised.
   if (!att.windowEnd && owner !== null) chargeNotes(owner, att.notes);
 }
 
-// ---- Parked ends: the battle they name has not started yet, as far as the capture shows. ----
+// ---- Parked ends: they name a match whose battle has not started yet, as far as the capture shows. ----
 
-/** A battle's end comes soon after its start, or before it by a moment: no more than one or two ever wait. */
+/** Only an end that arrives before the start of its battle is parked. Real play never has more than one or two. */
 const MAX_PARKED = 64;
 
 function park(session: SessionState, end: ParkedEnd): void {
@@ -80,7 +82,7 @@ function park(session: SessionState, end: ParkedEnd): void {
   else giveUpParked(session, end, `while ${MAX_PARKED} other ends waited for theirs`);
 }
 
-/** Gives a match whose battle has just started the end that was waiting for it. */
+/** A match's battle has just started: if its end has arrived already, the match gets it now. */
 export function takeParkedEnd(session: SessionState, match: TrackedMatch): void {
   const end = session.parked.find(({ matchId }) => sameId(matchId, match.matchId));
   if (end === undefined) return;
@@ -90,7 +92,8 @@ export function takeParkedEnd(session: SessionState, match: TrackedMatch): void 
 
 export function giveUpOverdueEnds(session: SessionState, { ticks, interfaceId, tsResolution }: Clock): void {
   const { parkSeconds } = session.settings;
-  // The times of another interface, or those counted otherwise, can't be compared: such an end waits until the session closes.
+  // Times of another interface, or with another resolution, can't be compared: such an end waits until the session
+  // closes.
   const isOverdue = ({ att: { frame } }: ParkedEnd) =>
     frame.interfaceId === interfaceId &&
     frame.tsResolution === tsResolution &&
@@ -101,14 +104,14 @@ export function giveUpOverdueEnds(session: SessionState, { ticks, interfaceId, t
   for (const end of overdue) giveUpParked(session, end, `within ${parkSeconds} s`);
 }
 
-/** Lets go of a parked end that no battle start came for. */
+/** Reports a parked end as an orphan, since its battle has not started. */
 export function giveUpParked(session: SessionState, { att, matchId }: ParkedEnd, when: string): void {
   orphan(session, att, matchId, `no match with this id opened ${when}`);
 }
 
-// ---- Taking an end, or not. ----
+// ---- Whether a match takes an end. ----
 
-/** What speaks against an end's being the match's. */
+/** Why an end may not belong to the match; null if nothing speaks against it. */
 function misfitOf(match: TrackedMatch, { connKey, frame }: Attributed): Misfit | null {
   if (connKey === match.connKey) return null;
   if (frame.interfaceId !== match.interfaceId) return 'interface';
@@ -122,7 +125,7 @@ function takeOrRefuse(
   endId: Integer | null,
 ): void {
   const misfit = misfitOf(match, att);
-  // An id proves the end on any client address, but never across interfaces.
+  // An end with a match id is taken at any client address, but never from another interface.
   if (misfit === null || (misfit === 'address' && endId !== null)) attachEnd(session, match, att);
   else refuseEnd(session, match, att, endId, misfit);
 }

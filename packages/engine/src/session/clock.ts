@@ -1,11 +1,11 @@
-// Capture time, kept for each interface by itself, and what runs out on it.
+// Keeps the capture time of each interface, and ends what has run out of time.
 import { giveUpOverdueEnds } from './battle-ends.ts';
 import { endMatch, onTime } from './match-life.ts';
 import type { Clock, SessionState } from './state.ts';
 
 /**
- * A clock never moves back. But deadlines are checked against the time given here: what began with a late packet has
- * its full time, too.
+ * The stored clock never moves back. But deadlines are checked against the time given here, which may be that of a late
+ * packet: what began with such a packet has its full time, too.
  */
 export function setClock(session: SessionState, clock: Clock): void {
   const { interfaceId, tsResolution, ticks } = clock;
@@ -17,7 +17,7 @@ export function setClock(session: SessionState, clock: Clock): void {
   for (const match of session.matches) {
     if (match.interfaceId !== interfaceId) continue;
     if (match.tsResolution === tsResolution) onTime(session, match, ticks);
-    // The interface now counts its time in other units: it belongs to another capture.
+    // The interface now has another resolution, so it belongs to another capture.
     else endMatch(session, match, match.lastTicks);
   }
   session.settings.claimer?.tick?.(interfaceId, ticks, tsResolution);

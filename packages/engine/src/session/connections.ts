@@ -1,4 +1,4 @@
-// Finds out what each connection is, and sends each of its frames where it belongs.
+// Finds out what each connection carries (the lobby, a match or another fight), and passes its frames on.
 import {
   connectionKey,
   type FrameEvent,
@@ -37,7 +37,7 @@ export function onFrame(session: SessionState, frame: FrameEvent): void {
   route(session, att);
 }
 
-/** Joins a frame with its packets, and with the warnings about its flow since the frame before it. */
+/** Joins a frame with its packets, and with the warnings about its flow since the previous frame. */
 function attribute(session: SessionState, frame: FrameEvent): Attributed {
   const flow = flowOf(session, frame);
   return {
@@ -53,14 +53,17 @@ function attribute(session: SessionState, frame: FrameEvent): Attributed {
   };
 }
 
-/** A battle end goes to its match over whichever connection it came. It does not show what that connection is. */
+/**
+ * A battle end goes to its match, whichever connection it came over. So it does not show what that connection carries.
+ */
 function onEnd(session: SessionState, att: Attributed): void {
   const conn = session.connections.get(att.connKey);
   const isOthers = session.settings.claimer?.claimEnd(att.frame, session.ranked) ?? false;
   if (conn?.kind === 'lobby') {
     att.windowEnd = true;
     toWindow(session, att);
-    // If this turns out to be a match's connection, it takes the boss fight back from the lobby, and this end with it.
+    // If this connection later opens a match, the lobby loses the boss fight's frames to it. This end must go with
+    // them.
     if (isOthers) conn.routed.add(att);
   }
   if (isOthers) chargeOwner(session, att);
@@ -86,7 +89,10 @@ function route(session: SessionState, att: Attributed): void {
   routeBesideMatches(session, conn, att);
 }
 
-/** A frame of a connection that carries no match: the lobby's, a fight's, or one that waits to show which. */
+/**
+ * Handles a frame of a connection that carries no match. It belongs to the lobby or to a fight, or waits until that is
+ * known.
+ */
 function routeBesideMatches(session: SessionState, conn: TrackedConnection, att: Attributed): void {
   const { frame } = att;
   const { packetId } = frame;
@@ -129,7 +135,10 @@ function newConnection(session: SessionState, key: string): TrackedConnection {
   };
 }
 
-/** Holds a frame while its connection may still open a match: until the server speaks, if the client has not named itself. */
+/**
+ * Holds a frame while its connection may still open a match. If the server sends more than a verify acknowledgement to
+ * a client that has not named the player, it is a lobby connection.
+ */
 function hold(session: SessionState, conn: TrackedConnection, att: Attributed): void {
   const { frame } = att;
   const mayQueue =
@@ -144,7 +153,7 @@ function hold(session: SessionState, conn: TrackedConnection, att: Attributed): 
   onLobbyFrame(session, conn, att);
 }
 
-/** Takes back what a connection gave the lobby before it showed that it is a battle's. */
+/** Takes back the frames that the lobby got from a connection before it was known to carry a battle. */
 function takeBack(session: SessionState, conn: TrackedConnection, frame: FrameEvent): Attributed[] {
   const taken = conn.routed.take(frame);
   if (taken.length === 0) return taken;
@@ -158,7 +167,7 @@ function takeBack(session: SessionState, conn: TrackedConnection, frame: FrameEv
 
 /**
  * The matches whose fight may go on over another connection: all but those that the server has closed, or that another
- * battle has followed. The connection's address tells nothing, since a client may have several.
+ * battle has followed. The client's address can't tell which match it is, since a client may have several.
  */
 function battlesBeside(session: SessionState, { interfaceId }: FrameEvent): TrackedMatch[] {
   return session.matches.filter(
@@ -170,7 +179,10 @@ function battlesBeside(session: SessionState, { interfaceId }: FrameEvent): Trac
   );
 }
 
-/** A fight without a match: one outside ranked play, or one that the capture joined late or that outlived its match. */
+/**
+ * Handles a fight without a match: one outside ranked play, one that the capture joined late, or one that outlived its
+ * match.
+ */
 function onStrayFight(session: SessionState, conn: TrackedConnection, att: Attributed): void {
   if (conn.lobbyTraffic) {
     toWindow(session, att);
@@ -192,14 +204,14 @@ function countUntaken(session: SessionState, conn: TrackedConnection, att: Attri
   noteUnknown(session, att, null);
 }
 
-/** Warns once of the frames that were left out. To be called before a headless connection becomes something else. */
+/** Warns once of the frames that were left out. Must be called before a headless connection gets another kind. */
 function tellUntaken(session: SessionState, conn: TrackedConnection): void {
   const { untaken, kind } = conn;
   conn.untaken = null;
   if (untaken === null) return;
   const { frames, first } = untaken;
   if (kind === 'headless') {
-    // The claimer is asked even if no frame counts: it must hear that these frames are done with.
+    // The claimer is asked even if no frame is left to warn of: it must hear that these frames are done with.
     if (session.settings.claimer?.claimedHeadless?.(conn.key) || frames === 0) return;
     session.stats.headlessFramesDropped += frames;
     const message =
@@ -215,7 +227,7 @@ function tellUntaken(session: SessionState, conn: TrackedConnection): void {
   }
 }
 
-// ---- The end. ----
+// ---- The end of a connection. ----
 
 export function onExpired(session: SessionState, event: StreamExpired): void {
   endFlow(session, event.flowKey);

@@ -1,4 +1,4 @@
-// Reads the packets of frames, each once, for all that the session asks of them.
+// Decodes the packets of frames. The results are remembered, since the session asks for them several times.
 import { errorMessage } from '@orvane/base';
 import {
   type Decoded,
@@ -17,17 +17,17 @@ import type { Reading, SessionState, TrackedMatch } from './state.ts';
 import { warn } from './warnings.ts';
 
 /**
- * How many unpacked bytes are read before the readings kept so far are forgotten: crafted packets unpack to a thousand
- * times their length.
+ * Once the remembered packets have more unpacked bytes than this, they are forgotten: crafted packets can unpack to a
+ * thousand times their length.
  */
 const MAX_READ_BYTES = 4 * 1024 * 1024;
 
-/** No rank history is nearly as long. */
+/** No real rank history is nearly as long. */
 const MAX_HISTORY_ENTRIES = 1000;
 
 /**
- * The decoded packet, or null. What is wrong with it is told only when it is read for the first time, as a warning of
- * the match given.
+ * The decoded packet, or null. If something is wrong with the packet, the given match gets a warning, but only when the
+ * packet is decoded for the first time.
  */
 export function decode(
   session: SessionState,
@@ -105,7 +105,7 @@ export function rankHistory(session: SessionState, att: Attributed): readonly Ra
   return reading.history;
 }
 
-/** A match id is the first `long` too large for the small numbers that other `long` fields hold. */
+/** The match id is the first `long` that needs more than 32 bits: the other `long` fields hold small numbers. */
 function historyMatchId(entry: Decoded, schema: ProtocolSchema): string | null {
   for (const [value, { type }] of typedValues(entry, schema)) {
     if (type !== 'long' || !pyIsInt(value)) continue;

@@ -1,4 +1,4 @@
-// Brings a closed match to its end: its record, its holds and warnings, and its evidence.
+// Finalises a closed match: builds its record, collects its holds and warnings, and writes its evidence.
 import { errorMessage } from '@orvane/base';
 import { flowKeyString, pyIsInt, reverseFlow } from '@orvane/capture';
 import { buildPlacedMatch } from '../match/build-record.ts';
@@ -21,7 +21,8 @@ const START_NOT_CAPTURED =
 export function finalize(session: SessionState, match: TrackedMatch): void {
   const left = leftOut(session, match);
   const all = attributed(session, match, left);
-  // These frames came over the match's own connections. So bytes lost there concern the match, whosever the frames are.
+  // These frames are not in the match's record, but came over its connections. Bytes lost before them may have been the
+  // match's, so it gets the warnings.
   for (const att of [...left.claimed, ...left.kept, ...left.reconnect]) chargeNotes(match, att.notes);
   const gaps = gapWarnings(match, all);
   match.warnings.push(...leftOutWarnings(left));
@@ -103,18 +104,22 @@ function buildOrHold(
   }
 }
 
-/** The uids that are known to be the collecting player's. They are looked for only when the build reads the first. */
+/**
+ * The uids that are known to be the collecting player's. `knownSelfUids` is only called if the record's builder needs
+ * them.
+ */
 function* selfUids(session: SessionState, match: TrackedMatch): Iterable<string> {
   yield* session.verifiedUids;
   try {
-    // All or none: the player is placed only where one of the two uids is known, and the other is not.
+    // Read into an array first: if reading fails halfway, none of them may count. With only some of the known uids, the
+    // player could be placed on the wrong side.
     yield* [...(session.settings.knownSelfUids?.() ?? [])];
   } catch (error) {
     match.warnings.push(`known self uids unavailable: ${errorMessage(error)}`);
   }
 }
 
-// ---- What the player should know of the match. ----
+// ---- Warnings. ----
 
 function matchWarnings(
   session: SessionState,

@@ -1,4 +1,5 @@
-// The warnings of the capture stages, on their way to the match they concern: they ride on the next frame of their flow.
+// Brings the warnings of the capture stages, such as lost bytes, to the match they concern. The next frame of the same
+// flow carries them.
 import {
   connectionKey,
   type Flow,
@@ -10,7 +11,7 @@ import type { FlowNote } from './attributed.ts';
 import type { SessionState, TrackedFlow, TrackedMatch } from './state.ts';
 import { addWarning, emitWarning, matchIdText } from './warnings.ts';
 
-/** How many notes a flow keeps. Older ones are not lost: each was also told as a warning when it came. */
+/** How many notes a flow keeps. Nothing is lost with older ones: each was also emitted as a warning when it came. */
 const MAX_FLOW_NOTES = 1024;
 
 const NO_NOTES: readonly FlowNote[] = [];
@@ -34,12 +35,13 @@ export function onWarning(session: SessionState, event: StreamWarning | FrameWar
   const isOfFrames = 'resync' in event;
   const kind = isOfFrames ? 'frame' : 'stream';
   const text = `${kind} ${code} on ${flowKey}: ${event.message}`;
-  // Only the stream's warning counts the missing bytes. The frame that they cut has a warning of its own.
+  // Lost bytes bring two warnings: one of the stream, and one of the frame that they cut. Only the first one counts
+  // them.
   const isGap = !isOfFrames && code === 'gap';
   const gap = isGap ? `${event.missingBytes} byte(s) missing at offset ${event.streamOffset}` : null;
   const lost = isGap || code === 'skipped-bytes' || (isOfFrames && event.resync);
   tracked.notes = [...tracked.notes, { text, gap, flow, flowKey, lost }].slice(-MAX_FLOW_NOTES);
-  // Nothing more comes of a flow that was cut off.
+  // This warning only comes when the flow is over.
   if (code === 'truncated') endFlow(session, flowKey);
   emitWarning(session, {
     kind,
@@ -52,7 +54,7 @@ export function onWarning(session: SessionState, event: StreamWarning | FrameWar
   });
 }
 
-/** Takes the notes that came since the flow's last frame, for its next frame to carry. */
+/** Takes the notes that came since the flow's last frame. The next frame carries them. */
 export function takeNotes(flow: TrackedFlow): readonly FlowNote[] {
   const { notes } = flow;
   flow.notes = NO_NOTES;
@@ -65,13 +67,13 @@ export function endFlow(session: SessionState, flowKey: string): void {
   if (flow === undefined) return;
   session.flows.delete(flowKey);
   const conn = session.connections.get(flow.connKey);
-  // The fight of a headless connection is no match's, and no part of the lobby.
+  // A headless connection carries a fight that belongs neither to a match nor to the lobby.
   if (conn?.kind === 'headless') return;
   const match = conn?.match ?? session.owner;
   if (match !== null) chargeNotes(match, flow.notes);
 }
 
-/** Makes notes the match's own warnings and gaps. */
+/** Adds notes to the match's own warnings and gaps. */
 export function chargeNotes(match: TrackedMatch, notes: readonly FlowNote[]): void {
   for (const note of notes) {
     addWarning(match, note.text);

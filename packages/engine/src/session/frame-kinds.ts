@@ -1,4 +1,4 @@
-// What a frame means to the session by its packet id and direction.
+// Tells by packet id and direction what a frame means to the session.
 import {
   type FrameEvent,
   PID_ARENA_RECONNECT_ACK,
@@ -12,7 +12,7 @@ import {
 } from '@orvane/capture';
 import { PID_ARENA_MATCHING_START_NOT } from '../packet-ids.ts';
 
-/** Anything that the client did not send counts as the server's. */
+/** Any frame that was not sent by a client counts as the server's. */
 export function isServerFrame(frame: FrameEvent): boolean {
   return frame.direction !== 'client-to-server';
 }
@@ -32,7 +32,7 @@ export function isBattleStart(frame: FrameEvent): boolean {
   return frame.packetId === PID_PVP_START_BATTLE_NOT && isServerFrame(frame);
 }
 
-/** Whether the frame takes up a fight again on a new connection. */
+/** Whether the frame continues a fight on a new connection. */
 export function resumesFight(frame: FrameEvent): boolean {
   const { packetId } = frame;
   return isServerFrame(frame)

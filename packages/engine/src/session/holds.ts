@@ -1,4 +1,4 @@
-// Holds a match back when its traffic does not fit the protocol schema, and tells of that: the game may have changed.
+// Holds a match back if its traffic does not fit the protocol schema, and reports that: the game may have changed.
 import { schemaVersionOf, ticksBetween, ticksToIsoString } from '@orvane/capture';
 import { chanceStatLayout } from '../chance-stats.ts';
 import type { DriftKind } from '../hold-kinds.ts';
@@ -10,7 +10,7 @@ import { appliedStart } from './snapshot.ts';
 import type { SessionState, TrackedMatch } from './state.ts';
 import { matchIdText } from './warnings.ts';
 
-/** Holds the match, if there is one, for these reasons, and tells of them. */
+/** Adds the reasons to the match's holds, if there is a match, and reports them as drift. */
 function hold(
   session: SessionState,
   match: TrackedMatch | null,
@@ -28,9 +28,9 @@ function hold(
   });
 }
 
-// ---- While frames arrive: packets that nobody knows. ----
+// ---- While frames arrive: packet ids that the schema lacks. ----
 
-/** Counts a frame whose packet id the schema lacks: many at once on a flow hold the match given. */
+/** Counts a frame if the schema lacks its packet id. Many such frames at once on a flow hold the given match. */
 export function noteUnknown(session: SessionState, att: Attributed, match: TrackedMatch | null): void {
   const { frame } = att;
   if (session.knownIds.has(frame.packetId)) return;
@@ -54,12 +54,12 @@ export function noteUnknown(session: SessionState, att: Attributed, match: Track
 
 // ---- When a match is finalised: its record, its start and its end. ----
 
-/** More findings than this are counted in the last hold, not listed. */
+/** How many findings are listed as holds. One more hold tells how many others there are. */
 const LISTED = 20;
 
 const ROLE_LABELS = { battleType: 'battle type', winner: 'winner', battleEndReason: 'end reason' } as const;
 
-/** The enums without a role that a player should know by name, by their place in a battle's start. */
+/** Names for enum fields of a battle's start that have no role, by their path. */
 const TEAM_LABELS = new Map([
   ['f0.f4.f5.f0', "Ateam side's team"],
   ['f0.f4.f6.f0', "Bteam side's team"],
@@ -101,7 +101,8 @@ function sideGates(team: string, side: SideRecord | RawRecord, enumSize: number 
   return side.units.flatMap((unit, index) => {
     const which = `shape-gate: side ${team} unit ${index}`;
     if (!('template_id' in unit)) return [`${which} did not normalize`];
-    // A stat vector carries its own length, so a stat added by a patch decodes well and shows only here.
+    // A stat vector carries its own length. So it still decodes when a patch of the game has added a stat, and only
+    // this check notices.
     const length = unit.derived_stat_vector?.raw.length;
     if (enumSize === null || length === undefined || length === enumSize) return [];
     return [`${which} stat vector of ${length} ints, schema stat enum has ${enumSize}`];

@@ -1,4 +1,4 @@
-// The lobby's side: in whose window its frames go, and what they show.
+// Handles the frames of lobby connections: finds the match to keep them with, and reads what they show.
 import { PID_RANK_PVP_DATA_ACK } from '@orvane/capture';
 import { PID_ARENA_VERIFY_ACK } from '../packet-ids.ts';
 import { type Attributed, weightOf } from './attributed.ts';
@@ -8,7 +8,10 @@ import { observe } from './observations.ts';
 import type { SessionState, TrackedConnection, TrackedMatch } from './state.ts';
 import { warn } from './warnings.ts';
 
-/** Puts a frame into the lobby window that is open now. */
+/**
+ * Adds a frame to the open lobby window: the lobby frames of the match that owns the lobby, or those that wait for the
+ * next match.
+ */
 export function toWindow(session: SessionState, att: Attributed): void {
   const { owner } = session;
   if (owner === null) {
@@ -26,14 +29,14 @@ export function toWindow(session: SessionState, att: Attributed): void {
 const MAX_MATCH_BYTES = 64 * 1024 * 1024;
 const MAX_LOBBY_BYTES = 32 * 1024 * 1024;
 
-/** Adds a frame to one of a match's lists. What would fill the memory is passed over, with one warning. */
+/** Adds a frame to one of a match's lists. Frames beyond the limit are passed over, with one warning. */
 export function keepFrame(
   session: SessionState,
   match: TrackedMatch,
   list: 'frames' | 'lobby',
   att: Attributed,
 ): void {
-  // The turns of a fight that goes on over another connection come with the lobby's frames.
+  // If a fight goes on over another connection, its turns are in the list 'lobby'.
   const isFight = list === 'frames' || att.connKey === match.reconnectKey;
   if (match.bytes < (isFight ? MAX_MATCH_BYTES : MAX_LOBBY_BYTES)) {
     match.bytes += weightOf(att);
@@ -69,7 +72,7 @@ function isForeign(session: SessionState, conn: TrackedConnection): boolean {
   return !conn.heartbeat && session.connections.values().some(({ heartbeat }) => heartbeat);
 }
 
-/** Takes an unclassified connection for a lobby connection, and gives the lobby what was held of it. */
+/** Decides that an unclassified connection is the lobby's, and gives the lobby the frames that were held. */
 export function flushHeld(session: SessionState, conn: TrackedConnection): void {
   if (conn.kind !== 'unclassified') return;
   const { held } = conn;
@@ -78,10 +81,11 @@ export function flushHeld(session: SessionState, conn: TrackedConnection): void 
   for (const att of held) takeLobbyFrame(session, conn, att);
 }
 
-/** Gives the lobby window, before it closes, the frames that arrived while it was open and are still held. */
+/** Before the lobby window closes, adds the frames that came while it was open and are still held. */
 export function sealWindow(session: SessionState): void {
   for (const conn of session.connections.values()) {
-    // Until the server has said more than the ack, the connection may be the next match's, and keeps its frames.
+    // As long as the server has only sent a verify acknowledgement, the connection may open the next match. Its frames
+    // then belong to that match, and stay held.
     const speaks = conn.held.some(
       ({ frame }) => isServerFrame(frame) && frame.packetId !== PID_ARENA_VERIFY_ACK,
     );

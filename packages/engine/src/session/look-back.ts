@@ -1,14 +1,17 @@
-// The frames of late: a list that forgets its oldest frames by their age, their number and their length.
+// A list of the latest frames. It forgets the oldest ones when they are too old, too many or too long.
 import { type FrameEvent, ticksBetween } from '@orvane/capture';
 import type { Claimer } from '../types.ts';
 import { type Attributed, isClaimed, weightOf } from './attributed.ts';
 
-/** No lobby brings nearly as much in the time that is looked back on, and each connection has a list of its own. */
+/**
+ * The most memory for one list; each connection has a list of its own. No lobby sends nearly as much in the time that
+ * is kept.
+ */
 const MAX_BYTES = 8 * 1024 * 1024;
 
 /**
- * Frames of other modes do not count towards the limit. To find them, the claimer is asked about every frame, so this
- * is done only once in so many frames.
+ * Claimed frames do not count towards `maxLobbyFrames`. To find them, the claimer is asked about every frame. That
+ * takes time, so it is done once in this many frames.
  */
 const COUNTED_EVERY = 256;
 
@@ -36,7 +39,7 @@ export class LookBack {
     this.#forget(att.frame, isTimeToCount ? this.#countSurplus() : 0);
   }
 
-  /** Puts older frames back in front. */
+  /** Puts frames back that were taken out, in front of the newer ones. */
   putBack(frames: readonly Attributed[]): void {
     this.#frames = [...frames, ...this.#frames];
     for (const att of frames) this.#bytes += weightOf(att);
@@ -47,7 +50,7 @@ export class LookBack {
     this.#bytes = this.#frames.reduce((sum, att) => sum + weightOf(att), 0);
   }
 
-  /** Takes all frames out, in arrival order, that are not too old when another one arrives. */
+  /** Empties the list, and returns the frames that are not too old at the time of `now`, in arrival order. */
   take(now: FrameEvent): Attributed[] {
     this.#forget(now, this.#countSurplus());
     const frames = this.#frames;

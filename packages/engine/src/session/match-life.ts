@@ -28,15 +28,15 @@ import { emitOpened, emitUpdated } from './snapshot.ts';
 import type { SessionState, TrackedConnection, TrackedMatch } from './state.ts';
 import { isFlood, warn } from './warnings.ts';
 
-// ---- A match opens when the server lets the player queue, or, in a capture that begins later, with the battle's start. ----
+// ---- A match opens when the server lets the player queue, or with its battle if the capture begins later. ----
 
 /**
  * More matches than the clients of one computer play at once. Each packet is checked against every match, so beyond
- * this number a match that is settling is finalised early.
+ * this number a closed match is finalised before its time.
  */
 const MAX_MATCHES = 64;
 
-/** `reclaimed` is what the connection had given the lobby before this frame showed that it is a match's. */
+/** `reclaimed` are the frames that the lobby got from this connection before it was known to be a match's. */
 export function openMatch(
   session: SessionState,
   conn: TrackedConnection,
@@ -79,7 +79,8 @@ function newMatch(
   { frame }: Attributed,
   frames: Attributed[],
 ): TrackedMatch {
-  // Before the server lets the client into the queue, the connection may have carried a boss fight.
+  // The match starts with the server's verify acknowledgement: before that, the connection may have carried a boss
+  // fight.
   const first =
     frames.findLast((own) => own.frame.packetId === PID_ARENA_VERIFY_ACK) ??
     frames.find((own) => isServerFrame(own.frame));
@@ -120,7 +121,7 @@ function newMatch(
   return match;
 }
 
-// ---- The frames of its connection move a match on. ----
+// ---- The frames of its connection move the match on. ----
 
 const COURSE: readonly MatchState[] = ['queueing', 'matched', 'drafting', 'in-battle', 'ended', 'closed'];
 
@@ -198,7 +199,7 @@ function onSecondStart(session: SessionState, match: TrackedMatch, att: Attribut
 
 // ---- A match closes when the server says so, when its connection or its time is over, or with the session. ----
 
-/** A match's connection is over when the server's side of it ends. The end of the capture does not end it. */
+/** A match closes when the server's side of its connection ends, but not because the capture ends (reason 'end'). */
 export function onFlowEnd(session: SessionState, match: TrackedMatch, event: StreamExpired): void {
   const { flowKey, reason, arrivalTicks } = event;
   if (flowKey !== match.flowKey || reason === 'end') return;
@@ -206,7 +207,7 @@ export function onFlowEnd(session: SessionState, match: TrackedMatch, event: Str
   closeMatch(session, match, 'connection-expired', arrivalTicks);
 }
 
-/** The capture has ended, and with it every match. */
+/** Closes and finalises a match because its capture has ended. */
 export function endMatch(session: SessionState, match: TrackedMatch, ticks: bigint): void {
   closeMatch(session, match, 'session-closed', ticks);
   if (match.state === 'closed') finish(session, match);
@@ -243,7 +244,9 @@ function keepQueue(session: SessionState, { connKey, frames }: TrackedMatch, tic
   if (frames.some((att) => isClientVerify(att.frame))) session.keptQueue = { connKey, frames, ticks };
 }
 
-/** The kept queue of a connection that opens a match, unless it is too old or the client has named itself anew. */
+/**
+ * The kept frames of a queue on this connection. None if they are too old, or if the client has named the player again.
+ */
 function takeQueue(session: SessionState, connKey: string, fresh: readonly Attributed[]): Attributed[] {
   const { keptQueue: kept, settings } = session;
   if (kept?.connKey !== connKey) return [];
@@ -253,9 +256,12 @@ function takeQueue(session: SessionState, connKey: string, fresh: readonly Attri
   return isOld || fresh.some((att) => isClientVerify(att.frame)) ? [] : kept.frames;
 }
 
-// ---- A closed match settles, since its fight can go on elsewhere and its end can come late. Then it is finalised. ----
+// ---- A closed match settles: its fight may go on elsewhere, and its end may come late. Then it is finalised. ----
 
-/** A fight can go on when its connection was lost, and when the capture's clock was set forward. */
+/**
+ * Whether the fight of a closed match may still go on: its connection was lost, or its time seemed to be over because
+ * the capture's clock was set forward.
+ */
 function mayResume(match: TrackedMatch): boolean {
   const { closeReason } = match;
   return (closeReason === 'connection-expired' || closeReason === 'unfinished-timeout') && awaitsEnd(match);
@@ -272,10 +278,10 @@ export function onTime(session: SessionState, match: TrackedMatch, now: bigint):
   if (match.state !== 'closed') return;
   const { reconnectKey, connKey, battleTicks, closedTicks } = match;
   if (reconnectKey !== null && mayResume(match) && session.connections.has(reconnectKey)) {
-    // The match settles only from when its other connection ends.
+    // While the other connection is open, the match does not begin to settle.
     if (now > match.settleTicks!) match.settleTicks = now;
-    // If the fight goes on over its first connection, or after its longest time, the capture's clock has leapt forward.
-    // The longest time then counts anew from the close.
+    // The clock was set forward if the fight goes on over its first connection, or if the match closed later than any
+    // fight lasts. `unfinishedSeconds` then counts anew from the match's close.
     const leapt = reconnectKey === connKey || isPast(battleTicks, unfinishedSeconds, closedTicks!);
     if (isPast(leapt ? closedTicks : battleTicks, unfinishedSeconds)) finish(session, match);
   } else if (isPast(match.settleTicks, settleSeconds)) {
@@ -283,7 +289,10 @@ export function onTime(session: SessionState, match: TrackedMatch, now: bigint):
   }
 }
 
-/** The server sends the new rating after a match, so nothing of that match is still to come. */
+/**
+ * Handles a lobby frame. The player's new rating is the last thing that comes after a match, so it finalises a closed
+ * match.
+ */
 export function onLobbyFrame(session: SessionState, conn: TrackedConnection, att: Attributed): void {
   takeLobbyFrame(session, conn, att);
   const { owner } = session;
@@ -292,7 +301,7 @@ export function onLobbyFrame(session: SessionState, conn: TrackedConnection, att
   if (isOwnRating && owner?.state === 'closed' && !mayResume(owner)) finish(session, owner);
 }
 
-/** Finalises a closed match, with all that its lobby window should hold. */
+/** Finalises a closed match, after its lobby window has got all its frames. */
 function finish(session: SessionState, match: TrackedMatch): void {
   if (session.owner === match) sealWindow(session);
   forget(session, match);

@@ -1,4 +1,4 @@
-// Turns the lobby's rank data and rank history into observations, whichever connection carried them.
+// Reports the ratings, rotation lists and rank histories that the server sends, on whichever connection.
 import {
   type DecodedObject,
   genericNumbered,
@@ -13,7 +13,10 @@ import { decode, rankHistory } from './decoding.ts';
 import type { SessionState, TrackedMatch } from './state.ts';
 import { isFlood, matchIdText } from './warnings.ts';
 
-/** Tells what a server's rank data or rank history shows; the match given is the one it belongs to. */
+/**
+ * Reports what a packet with rank data or a rank history shows. `match` is the match to which the packet belongs, if
+ * any.
+ */
 export function observe(session: SessionState, att: Attributed, match: TrackedMatch | null): void {
   const packet = decode(session, att, match);
   if (packet === null || isFlood(session, att.frame)) return;
@@ -29,13 +32,13 @@ export function observe(session: SessionState, att: Attributed, match: TrackedMa
   emit(session, att, match, {
     kind: 'rank-history',
     entriesInAck,
-    // An acknowledgement without a list tells nothing of the history, an empty list that there is none.
+    // Without a list, nothing is known of the history. An empty list means that the history is empty.
     historyEntries: entriesInAck === null ? null : rankHistory(session, att),
     raw: genericNumbered(packet, schema),
   });
 }
 
-/** Null for an acknowledgement without a readable list: there is nothing to tell of then. */
+/** The week's rotation list; null if the packet has none that can be read. */
 function readRotation(packet: DecodedObject, session: SessionState): RotationEntry[] | null {
   try {
     return rotationList(packet, session.settings.schema);

@@ -1,10 +1,16 @@
-// The game's packets of late, from which a frame takes those that carried it.
+// Keeps the latest packets of the game, so that a frame can find those that carried it.
 import { type CapturedPacket, isGamePacket } from '@orvane/capture';
 
-/** Many times what the longest frame takes. Where a capture joins packets up, few of them can fill the memory. */
+/**
+ * Many times the length of the longest frame. Some captures join packets into very long ones, so a limit on their
+ * number is not enough.
+ */
 const MAX_BYTES = 64 * 1024 * 1024;
 
-/** Two halves: to drop the older one whole, when the newer is full, costs far less than to drop packet after packet. */
+/**
+ * Has two halves. When the newer one is full, the older one is dropped whole: that is much faster than to drop one
+ * packet after another.
+ */
 export class PacketBuffer {
   readonly #most: number;
   #newer = new Map<number, CapturedPacket>();

@@ -1,4 +1,4 @@
-// The decoder session: follows the ranked matches of one capture run through the events of its feeder chain.
+// The session: follows the ranked matches of one capture run, through the events of its feeder chain.
 import { type ChainEvent, DEFAULT_TS_RESOLUTION, ticksToIsoString } from '@orvane/capture';
 import type {
   OpenMatchView,
@@ -21,8 +21,8 @@ import { matchIdText } from './warnings.ts';
 const NO_EVENTS: readonly SessionEvent[] = Object.freeze([]);
 
 /**
- * Takes every event of the chain once, in the chain's order, and answers with what it means for the player's matches.
- * Traffic never makes it throw. It reads no clock: `advance` tells it the time while the capture is silent.
+ * Takes every event of the chain once, in the chain's order, and returns what it means for the player's matches.
+ * Traffic never makes it throw. It reads no clock: while the capture is silent, `advance` tells it the time.
  */
 export class Session {
   readonly #state: SessionState;
@@ -36,7 +36,7 @@ export class Session {
     return { ...stats, lobbyFramesDropped: pending.dropped };
   }
 
-  /** What a claimer is told of the matches. */
+  /** What a claimer can ask about the matches. */
   get ranked(): RankedView {
     return this.#state.ranked;
   }
@@ -67,7 +67,7 @@ export class Session {
     return this.#take();
   }
 
-  /** Moves an interface's clock on without an event; without a resolution, as the interface has counted so far. */
+  /** Moves an interface's clock forward without an event. By default, the interface keeps its resolution. */
   advance(
     ticks: bigint,
     interfaceId = 0,
@@ -83,7 +83,7 @@ export class Session {
     for (const flowKey of session.flows.keys()) endFlow(session, flowKey);
     for (const conn of session.connections.values()) endConnection(session, conn);
     for (const match of session.matches) {
-      // Only packets set clocks: whoever feeds frames alone has none.
+      // Only packets set clocks, so there is none if the session was given nothing but frames.
       endMatch(session, match, session.clocks.get(match.interfaceId)?.ticks ?? match.lastTicks);
     }
     for (const end of session.parked) giveUpParked(session, end, 'before the end of the stream');
@@ -102,7 +102,7 @@ export class Session {
     }));
   }
 
-  /** Most events of a capture cause nothing, and allocate nothing here. */
+  /** Most events of a capture cause no event of the session. They all return the same empty array, to save memory. */
   #take(): readonly SessionEvent[] {
     const { events } = this.#state;
     if (events.length === 0) return NO_EVENTS;

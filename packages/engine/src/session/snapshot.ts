@@ -1,4 +1,4 @@
-// The match as the session tells the world of it, at any moment of its course.
+// Describes a match for the session's events, as far as it has come.
 import {
   PID_BATTLE_GIVEUP_ACK,
   PID_RANK_HISTORY_ACK,
@@ -23,7 +23,10 @@ import { attributed } from './sort-frames.ts';
 import type { SessionState, TrackedMatch } from './state.ts';
 import { matchIdText } from './warnings.ts';
 
-/** A copy: what happens to the match later does not reach it. `all` are the frames its record is built from. */
+/**
+ * Returns a copy, which later changes to the match do not reach. `all` are the frames from which the match's record is
+ * built.
+ */
 function snapshot(
   session: SessionState,
   match: TrackedMatch,
@@ -73,7 +76,10 @@ function endTransport({ end, connKey }: TrackedMatch): EndTransport | null {
   return end.connKey === connKey ? 'battle-connection' : 'separate-server-connection';
 }
 
-/** An end that did not come over the battle's connection is taken to have come over the lobby's. */
+/**
+ * The ports of the lobby connection. An end that did not come over the battle's connection is taken to have come over
+ * the lobby's.
+ */
 function lobbyPorts(match: TrackedMatch): SessionMatch['connections']['lobby'] {
   const shown =
     endTransport(match) === 'separate-server-connection'
@@ -84,11 +90,14 @@ function lobbyPorts(match: TrackedMatch): SessionMatch['connections']['lobby'] {
 
 // ---- What is known of a match besides its record. ----
 
-/** Each look at the game's rank history brings all its entries again. Nobody looks so often during one match. */
+/**
+ * Each time the player opens the rank history, all its entries are sent again. Nobody opens it so often during one
+ * match.
+ */
 const MAX_MATCH_HISTORY = 10_000;
 
 function extras(session: SessionState, match: TrackedMatch, all: readonly Attributed[]): MatchExtras {
-  // What was given up before the start is a boss fight on the same connection.
+  // A fight that was given up before the battle's start was a boss fight on the same connection.
   const fight = match.frames.slice(match.frames.findLastIndex((att) => isBattleStart(att.frame)) + 1);
   const resumed = all.filter((att) => att.connKey === match.reconnectKey);
   let history: RankHistoryEntry[] | null = null;
@@ -120,7 +129,7 @@ function namedUid(session: SessionState, match: TrackedMatch) {
   return null;
 }
 
-/** The digest of the first battle start on the match's own connection that decodes. */
+/** The digest of the first battle start on the match's own connection. Starts that do not decode are passed over. */
 export function appliedStart(session: SessionState, match: TrackedMatch): StartDigest | null {
   for (const att of match.frames) {
     const digest = isBattleStart(att.frame) ? startDigest(session, att) : null;

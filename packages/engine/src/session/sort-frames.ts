@@ -1,16 +1,19 @@
-// Sorts what a match gathered, on its own connection and in its lobby window, into its own frames and the others.
+// Sorts the frames that were gathered for a match, from its own connection and from the lobby, into its own and others.
 import { type FrameEvent, PID_BATTLE_END_NOT, pyRepr } from '@orvane/capture';
 import { BATTLE_ACTION_IDS } from '../packet-ids.ts';
 import { type Attributed, isClaimed } from './attributed.ts';
 import type { SessionState, TrackedMatch } from './state.ts';
 
-/** The frames that are left out of a match's record, by the reason. */
+/** The frames that are left out of a match's record, sorted by the reason. */
 export interface LeftOut {
-  /** Another game mode's: their bytes are cut out of the evidence slice too. */
+  /** Frames of another game mode. Their bytes are cut out of the evidence slice too. */
   claimed: Attributed[];
-  /** Ends and battle frames that the lobby connection carried: the slice keeps them, so that its flow runs on whole. */
+  /**
+   * Ends and battle frames of other fights on the lobby connection. The slice keeps them, so that the lobby's flow has
+   * no gaps.
+   */
   kept: Attributed[];
-  /** Turns that the client fetched over a second connection during the battle. The slice keeps them. */
+  /** Battle frames on a second connection during the match's battle, after a reconnect. The slice keeps them. */
   reconnect: Attributed[];
   /** All frames of a connection that fought outside this match's battle. The slice has none of them. */
   stray: Attributed[];
@@ -62,7 +65,10 @@ function byArrival({ frame: a }: Attributed, { frame: b }: Attributed): number {
   return a.offset - b.offset;
 }
 
-/** One text for each flow that lacks bytes: first what its frames tell, then what was charged to the match. */
+/**
+ * One text for each flow that lacks bytes. It lists the gaps noted on the match's frames first, then those in
+ * `match.gaps`.
+ */
 export function gapWarnings(match: TrackedMatch, all: readonly Attributed[]): string[] {
   const gaps = [...all.flatMap((att) => att.notes), ...match.gaps].filter(({ gap }) => gap !== null);
   return Array.from(Map.groupBy(gaps, ({ flowKey }) => flowKey).values(), (notes) => {

@@ -19,41 +19,44 @@ import type { PacketBuffer } from './packet-buffer.ts';
 
 export interface SessionState {
   readonly settings: SessionSettings;
-  /** `lobbyFramesDropped` is counted by the look-back (`pending`). */
+  /** Without `lobbyFramesDropped`, which `pending` counts. */
   readonly stats: Omit<SessionStats, 'lobbyFramesDropped'>;
   readonly ranked: RankedView;
   /** The packet ids that the schema has a class for. */
   readonly knownIds: ReadonlySet<number>;
-  /** The latest capture time of each interface: the times of different ones cannot be compared. */
+  /** The latest capture time of each interface. Times of different interfaces cannot be compared. */
   readonly clocks: Map<number, Clock>;
   readonly packets: PacketBuffer;
   readonly flows: Map<string, TrackedFlow>;
   readonly connections: Map<string, TrackedConnection>;
-  /** The matches that are not finalised, in opening order. Replaced whole when one leaves, so a walk stays safe. */
+  /**
+   * The matches that are not finalised, in opening order. Every change makes a new array, so that a loop over the old
+   * one is safe.
+   */
   matches: TrackedMatch[];
-  /** The match that opened last owns the lobby: its window takes the lobby's frames until it is finalised. */
+  /** The match that opened last owns the lobby: until it is finalised, lobby frames are kept with it. */
   owner: TrackedMatch | null;
   /** The lobby's frames while no match owns the lobby. */
   readonly pending: LookBack;
   parked: ParkedEnd[];
   keptQueue: KeptQueue | null;
-  /** The uids that the client named itself by, on any connection. */
+  /** The uids in the client's verify requests, on any connection. */
   readonly verifiedUids: Set<string>;
-  /** What was read in packets so far, and how many bytes those had. */
+  /** The packets that were decoded so far, and how many unpacked bytes they had. */
   readings: WeakMap<Attributed, Reading>;
   readBytes: number;
-  /** What the current call has to tell. */
+  /** The events that the current call will return. */
   events: SessionEvent[];
 }
 
-/** A capture time, as an interface counts it. */
+/** A capture time, in the ticks of one interface. */
 export interface Clock {
   readonly interfaceId: number;
   readonly tsResolution: number;
   readonly ticks: bigint;
 }
 
-/** A decoded packet, and what was made of it. */
+/** A decoded packet, with the digests that were made from it so far. */
 export interface Reading {
   readonly packet: DecodedObject;
   start?: StartDigest;
@@ -66,15 +69,15 @@ export interface TrackedFlow {
   readonly connKey: string;
   /** The TCP sequence number of the byte at stream offset 0. */
   firstSequence: number;
-  /** The warnings about it that came since its last frame. */
+  /** The warnings about the flow that came since its last frame. */
   notes: readonly FlowNote[];
-  /** When its latest frames with unknown packet ids came. */
+  /** The times of the flow's latest frames with unknown packet ids. */
   unknown: bigint[];
 }
 
 /**
- * A connection is unclassified until its frames tell what it carries: the lobby, a match, or a fight that no match
- * takes, which is headless. It can be one after the other.
+ * A connection is unclassified until its frames tell what it carries: the lobby, a match, or a fight without a match
+ * (headless). What it carries can change.
  */
 export interface TrackedConnection {
   readonly key: string;
@@ -82,9 +85,12 @@ export interface TrackedConnection {
   match: TrackedMatch | null;
   /** Frames that wait until the connection is classified. */
   held: Attributed[];
-  /** What it gave the lobby, so that a connection found to be a battle's can take it back. */
+  /**
+   * The frames that the lobby got from this connection. If it turns out to be a match's connection, the match takes
+   * them back.
+   */
   readonly routed: LookBack;
-  /** The battle frames that no match takes: they are only counted, and told of once. */
+  /** The battle frames that no match takes. They are only counted, for one warning. */
   untaken: { frames: number; readonly first: FrameEvent } | null;
   lobbyTraffic: boolean;
   heartbeat: boolean;
@@ -96,16 +102,16 @@ export interface TrackedMatch {
   readonly key: string;
   state: MatchState;
   readonly connKey: string;
-  /** The server's flow on its battle connection. */
+  /** The server's flow on the match's battle connection. */
   readonly flow: Flow;
   readonly flowKey: string;
   readonly interfaceId: number;
   readonly tsResolution: number;
-  /** The frames of its own connection. */
+  /** The frames of the match's own connection. */
   frames: Attributed[];
   /** The lobby's frames while the match owns the lobby. */
   lobby: Attributed[];
-  /** The memory that the match's frames take, but for those it began with: there are never many of these. */
+  /** The memory that the match's frames take, without the few from before it opened. */
   bytes: number;
   /** Whether frames were passed over because there were too many. */
   isFull: boolean;
@@ -118,21 +124,23 @@ export interface TrackedMatch {
   hasStart: boolean;
   /** When the server let the match's connection go, or sent the next battle over it. The match may have closed earlier. */
   battleOverTicks: bigint | null;
-  /** The connection that took the fight up when the match's own was lost. */
+  /** The connection on which the fight went on after the match's own was lost. */
   reconnectKey: string | null;
   closedTicks: bigint | null;
-  /** Since when it settles: since its close, or since the other connection ended over which its fight went on. */
+  /**
+   * From when the match settles: from its close, or from the end of the other connection on which its fight went on.
+   */
   settleTicks: bigint | null;
-  /** When its latest frame came. */
+  /** When the match's latest frame came. */
   lastTicks: bigint;
   closeReason: CloseReason | null;
   readonly holds: string[];
   readonly warnings: string[];
-  /** Bytes that its flows lack, besides those that the notes of its frames tell of. */
+  /** Lost bytes that concern the match, besides those noted on its frames. */
   readonly gaps: FlowNote[];
-  /** The match before it on the same connection took the connection's verify request. */
+  /** Whether the verify request of this connection is among the frames of the match before. */
   verifyWithEarlier: boolean;
-  /** Where the record builder placed the collecting player. */
+  /** The uid of the collecting player, as the record's builder found it; null before the record is built. */
   placed: { selfUid: Integer | null; attribution: SelfAttribution | null } | null;
 }
 

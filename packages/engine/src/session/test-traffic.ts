@@ -1,4 +1,4 @@
-// For tests: connections on which the game's packets are sent one by one, each told to a session at once.
+// For tests: connections on which packets of the game are sent one by one, straight into a session.
 import {
   type ChainEvent,
   type ExpiryReason,
@@ -27,7 +27,7 @@ export const historyBody = (matchIds: bigint[]): Value => ['NEC_OK', matchIds.ma
 const SECOND = 1_000_000n;
 
 interface Place {
-  /** The client's port; tells connections apart. */
+  /** The client's port, which is different for each connection. */
   port: number;
   client?: string;
   server?: string;
@@ -49,7 +49,7 @@ export class Wire {
     this.fromServer = { ipVersion: 4, src: server, dst: client, sport: 9301, dport: port };
   }
 
-  /** Sends a packet by its fields, or by its bytes where these are to be wrong. */
+  /** Sends a packet, given by its fields, or by its bytes to send a damaged one. */
   server(packetId: number, content: Value = []): FrameEvent {
     return this.#traffic.frame(this.fromServer, this.interfaceId, packetId, content);
   }
@@ -78,7 +78,7 @@ export class Wire {
   }
 }
 
-/** Feeds a session, and keeps what it answers. */
+/** Feeds a session, and collects the events that it returns. */
 export class Traffic {
   readonly session: Session;
   /** Microseconds. */
@@ -95,7 +95,7 @@ export class Traffic {
     return new Wire(this, { port, ...place });
   }
 
-  /** Lets capture time pass, to the microsecond, and steps an interface's clock. */
+  /** Lets capture time pass, by seconds and microseconds, and tells the session of it. */
   wait(seconds: number, ticks = 0n, interfaceId = 0): void {
     this.now += BigInt(seconds) * SECOND + ticks;
     this.#told.push(...this.session.advance(this.now, interfaceId));
@@ -138,7 +138,7 @@ export class Traffic {
     };
   }
 
-  /** What the session told since the last look. */
+  /** The session's events since the last call. */
   look(): Told {
     const told: Told = { course: [], closed: [], warnings: [], observations: [], drift: [] };
     for (const event of this.#told) {
@@ -159,7 +159,7 @@ export class Traffic {
 /** A packet of the game without payload: a session needs only to know that there was one. */
 const EMPTY_PACKET = ethernet(ipv4Packet({}));
 
-/** Packets that the protocol lacks are empty. */
+/** The bytes of a packet. A packet that the protocol lacks is empty. */
 function bytesOf(packetId: number, content: Value): Uint8Array {
   if (content instanceof Uint8Array) return content;
   return packetId in schema.packet_ids ? protocol.encode(packetId, content) : new Uint8Array();

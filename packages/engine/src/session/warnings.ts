@@ -1,10 +1,10 @@
-// What the session tells of trouble, and how it names matches there.
+// Makes the session's warnings, and names matches in them.
 import { type FrameEvent, ticksToIsoString } from '@orvane/capture';
 import { MAX_STORED, STORED_SECONDS } from '../server-floods.ts';
 import type { SessionWarning } from '../types.ts';
 import type { SessionState, TrackedMatch } from './state.ts';
 
-/** Nobody reads more, and a flood of damaged frames could bring any number. */
+/** Nobody reads a longer list, and a flood of damaged frames could bring any number of warnings. */
 const MAX_MATCH_WARNINGS = 10_000;
 
 export function matchIdText(match: TrackedMatch | null): string | null {
@@ -16,7 +16,7 @@ export function emitWarning(session: SessionState, warning: SessionWarning): voi
   session.events.push({ kind: 'warning', warning });
 }
 
-/** Warns of a frame, and puts the text on the match it concerns. */
+/** Emits a warning, and adds its text to the match that it concerns. */
 export function warn(
   session: SessionState,
   kind: 'match' | 'evidence',
@@ -40,7 +40,7 @@ export function addWarning({ warnings }: TrackedMatch, text: string): void {
   if (warnings.length < MAX_MATCH_WARNINGS) warnings.push(text);
 }
 
-/** Counts a packet from which something is to be stored; true when its server has sent too many of its kind. */
+/** Counts a packet from which something will be stored. True if its server has sent too many packets of this kind. */
 export function isFlood(session: SessionState, frame: FrameEvent): boolean {
   const count = session.settings.floods?.count(frame);
   if (count === 'last') {

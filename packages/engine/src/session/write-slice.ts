@@ -1,4 +1,4 @@
-// Writes the evidence slice of a finalised match: the packets that carried its frames, without what is not its own.
+// Writes the evidence slice of a finalised match: the packets that carried its frames, without foreign bytes.
 import { errorMessage } from '@orvane/base';
 import {
   type CapturedPacket,
@@ -14,11 +14,11 @@ import type { Attributed } from './attributed.ts';
 import type { SessionState, TrackedMatch } from './state.ts';
 import { matchIdText, warn } from './warnings.ts';
 
-/** How the warning of a slice that lacks packets begins. */
+/** The beginning of the warning that a slice lacks packets. */
 export const EVIDENCE_SLICE_INCOMPLETE = 'evidence slice incomplete';
 const NOT_WRITTEN = /^evidence slice for \S+ not written: /;
 
-/** A match's warnings once it has got a slice after all: without those that said that none could be written. */
+/** The warnings of a match that has got a slice after all, without those that say that none was written. */
 export function warningsWithSlice(warnings: readonly string[]): string[] {
   return warnings.filter((text) => !NOT_WRITTEN.test(text));
 }
@@ -57,7 +57,7 @@ export function writeSlice(
         'of it may not reproduce this match',
     );
   }
-  // The length is told also when the slice could not be written.
+  // The length is also returned if the slice could not be written.
   const encoded = { ...notWritten, bytes: bytes.length };
   try {
     const path = writeEvidence({
@@ -79,8 +79,8 @@ export function writeSlice(
 const LONGEST_PAYLOAD = 0xffff;
 
 /**
- * The bytes of other game modes between the slice's frames, and whatever its packets hold before the first and behind the
- * last frame of a flow: that is another match's, or nobody knows yet whose it is.
+ * The bytes to cut out of the slice: those of other game modes between its frames, and whatever its packets hold before
+ * the first and after the last frame of a flow. That belongs to another match, or may do so.
  */
 function foreignBytes(
   packets: readonly CapturedPacket[],
@@ -90,7 +90,7 @@ function foreignBytes(
   const between = cutsWithin(packets, others.map(bytesOf));
   const byFlow = Map.groupBy(own.map(bytesOf), ({ flowKey }) => flowKey);
   const around = [...byFlow.values()].flatMap((frames) => {
-    // The distance of two sequence numbers is right also where they wrap around.
+    // `| 0` gives the right distance even if the sequence numbers have wrapped around in between.
     const inOrder = frames.toSorted((a, b) => (a.seq - b.seq) | 0);
     const [first, last] = [inOrder[0]!, inOrder.at(-1)!];
     return [
@@ -98,7 +98,8 @@ function foreignBytes(
       { ...last, seq: (last.seq + last.length) >>> 0, length: LONGEST_PAYLOAD },
     ];
   });
-  // Adds what the packets hold and `between` leaves in them. Cuts beyond the packets would move sequence numbers.
+  // From `around`, only bytes that the packets really hold are cut, and only once. Other cuts would shift sequence
+  // numbers.
   return [...between, ...uncutBytes(packets, around, between)];
 }
 
