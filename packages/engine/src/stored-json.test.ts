@@ -44,7 +44,7 @@ test('an ordered map keeps its order and writes numbers as keys', () => {
   ).toBe('{"b": 1, "612": [2], "a": null}');
 });
 
-test('a value beyond all usual size is written whole, and the one after it too', () => {
+test('an unusually large value is written whole, and so is the next value', () => {
   const list = Array.from({ length: 500_000 }, (_, index) => index);
   const text = `[${list.join(', ')}]`;
   const cases: [unknown, string][] = [
@@ -67,15 +67,15 @@ test('what JSON cannot hold is refused', () => {
   expect(() => dumpsJson({ a: undefined })).toThrow('Object of type undefined is not JSON serializable');
 });
 
-test('or takes the second value for what is false in Python', () => {
+test('`or` returns the second value if the first one is false in Python', () => {
   expect([or(0, 1), or('', 'b'), or([], null), or('a', 'b'), or([0], 1)]).toEqual([1, 'b', null, 'a', [0]]);
 });
 
-test('the sorted form is that of Python, and the other one for all but numbers', () => {
+test('the sorted form is as Python writes it, and so is the default form except for some numbers', () => {
   const random = new Rng(7);
   const text = () =>
     String.fromCodePoint(...Array.from({ length: random.int(0, 5) }, () => random.int(0, 0xcfff)));
-  // Halves only: Python writes an integral float as "2.0", which the system's forms take for an integer.
+  // All floats end in .5: Python writes a whole float as "2.0", but here it would be written as an integer.
   const number = () => random.int(0, 1 << 24);
   const scalars = [() => null, () => true, () => number() + 0.5, number, text];
   const value = (depth: number): unknown => {
@@ -102,6 +102,6 @@ for v in json.load(sys.stdin):
   ).toEqual(values.map((item) => [compact(item), spaced(item), dumpsJson(item)]));
 });
 
-test('one text can be escaped alone', () => {
+test('a single text can be escaped', () => {
   expect(escapeAscii('a"é')).toBe('"a\\"\\u00e9"');
 });

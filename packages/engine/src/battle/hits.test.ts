@@ -51,7 +51,7 @@ function unit(id: number, { hp, slot, buffs = [], chances, dead = false }: Body)
   });
 }
 
-/** A damage chain that adds up: 1000 less a quarter, a fifth more, rolled to 855. */
+/** Damage terms that add up: 1000 less 25%, plus 20%, with a roll of 0.95, gives 855. */
 const CHAIN: Record<number, Decoded> = {
   24: 500,
   25: 2,
@@ -98,7 +98,7 @@ describe('where the damage goes', () => {
     [after(0), { ...before, barrier: 200 }, { hpLost: 300, absorbed: 200, preventedBy: null }],
     [after(0), { ...before, hp: 600 }, { hpLost: 600, prevented: 0, unexplained: true }],
     [after(0), undefined, { hpLost: 0, absorbed: 0, prevented: 0, unexplained: false }],
-  ])('is split against what was seen before (%#)', (state, seen, split) => {
+  ])('is split by comparing the target with its state before the hit (%#)', (state, seen, split) => {
     expect(splitDamage(500, seen, state)).toMatchObject(split);
   });
 });
@@ -134,7 +134,7 @@ describe('the terms of a hit', () => {
 });
 
 describe('a hit', () => {
-  it('carries its chances, and its roll on the grid', () => {
+  it('has its chances, and its damage roll with four decimals', () => {
     const attacker = unit(1, { hp: 500, slot: 2, chances: [12000, 0] });
     const target = unit(5, { hp: 145, slot: 2, chances: [0, 2500] });
     context.tracked.set(5, { hp: 1000, barrier: 0, damageBreak: false });
@@ -171,13 +171,13 @@ describe('a hit', () => {
       { 61: null },
       "the combat context's damage identities do not hold (after DEF 750 from a subtotal of 1000 less 0.25 of it; after modifiers 900 from 750 with up 0.30000000000000004 and down 0.1; no roll in the context to close the chain on)",
     ],
-  ])('tells what its context contradicts (%#)', (terms, issue) => {
+  ])('reports a contradiction in its combat context (%#)', (terms, issue) => {
     const [attacker, target] = [unit(1, { hp: 5, slot: 2 }), unit(5, { hp: 145, slot: 2 })];
     read(hit(target, 855, { 2: attacker, 5: chain(terms) }));
     expect(context.issues).toEqual([`Action 9 (DoSkill): hit 2 on unit 5: ${issue}`]);
   });
 
-  it('counts odd ratios and non-finite terms, with the first of each', () => {
+  it('counts wrong ratios and non-finite terms, and keeps the first case of each', () => {
     const target = unit(5, { hp: 145 });
     read(hit(target, 855, { 5: chain({ 42: 600, 44: 0.6, 45: 0.25, 46: 0 }) }));
     read(hit(target, 855, { 5: chain({ 44: 'NaN', 61: '-Infinity' }) }));
@@ -216,14 +216,14 @@ describe('a hit', () => {
   });
 });
 
-it('knows what a heal gained only of a unit that was seen before', () => {
+it('the HP that a heal restored are known only if the unit was seen before', () => {
   const heal = sparse(4, { 2: unit(5, { hp: 400 }), 3: 300 });
   expect(readHeal(heal, context)).toMatchObject({ sourceUnitId: null, amount: 300, hpGained: null });
   context.tracked.set(5, { hp: 250, barrier: 0, damageBreak: false });
   expect(readHeal(heal, context)).toMatchObject({ hpGained: 150, targetHpAfter: 400, targetMaxHp: 1000 });
 });
 
-it('tells which entries of a list are lost', () => {
+it('reports which entries of a list could not be read', () => {
   const lost: string[] = [];
   const entries = [null, sparse(13, {}), hit(unit(5, { hp: 1 }), 1)];
   expect(readAll(entries, read, (index, reason) => lost.push(`${index} ${reason}`))).toHaveLength(1);

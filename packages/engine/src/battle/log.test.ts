@@ -29,7 +29,7 @@ function play(plan: EveningPlan) {
   return { played, frames: collectCaptureFrames(captureBytes(played)).frames };
 }
 
-/** A log's action in the words of the one who played it. */
+/** An action of the log, in the form in which the invented evening lists what it played. */
 function retold(action: BattleAction): object {
   const hits = (list: HitRecord[]) =>
     list.map((hit) => ({
@@ -117,7 +117,7 @@ describe('a ranked fight', () => {
     expect(log.actionCounts.get('SelectTurnUnit')).toBe(fight.turns);
   });
 
-  it('ties every command to its skill', () => {
+  it('finds the skill that each command led to', () => {
     const commanded = skills(log).filter((skill) => skill.declared !== null);
     expect(commanded.length).toBeGreaterThan(10);
     for (const skill of commanded) {
@@ -128,12 +128,12 @@ describe('a ranked fight', () => {
     expect(requests.every((selection) => selection.actionId === null)).toBe(true);
   });
 
-  it('explains every hit, and the opening', () => {
+  it('accounts for the damage of every hit, and finds the opening speed rolls', () => {
     expect(log).toMatchObject({ unexplainedHits: 0, breakdownMismatches: 0, retargets: 0, defConstant: 300 });
     expect(openingSpeedRoll(log)).toMatchObject({ fits: true, firstUnitId: expect.any(Number) });
   });
 
-  it('goes on over a reconnect, and says so', () => {
+  it('continues after a reconnect, which is reported', () => {
     const resumed = play({ seed: 8, activities: [{ kind: 'match', reconnect: true }] });
     const record = buildBattleLog(resumed.frames, schema);
     expect(record?.issues).toEqual([expect.stringContaining('Battle packets came on 2 server connections')]);
@@ -141,16 +141,16 @@ describe('a ranked fight', () => {
   });
 });
 
-it('tells a boss fight, with the damage that effects add', () => {
+it('a boss fight is read as it was played, with the damage that effects added', () => {
   const boss = play({ seed: 2, activities: [{ kind: 'attempt', on: 'own' }] });
   const record = buildBattleLog(boss.frames, schema, { mode: 'pve' });
   expect(record).toMatchObject({ mode: 'pve', defConstant: 3000, unexplainedHits: 0, undecodable: [] });
   expect(record?.actions.map(retold)).toEqual(boss.played.attempts[0]!.fight.actions);
 });
 
-describe('frames that say too much or too little', () => {
+describe('frames with repeated, missing or unusual contents', () => {
   const first = frames.find((frame) => frame.packetId === PID_BATTLE_START_NOT)!;
-  /** A frame of the fight's server with these actions, after all others. */
+  /** A frame from the fight's server with another packet, later than all frames of the fight. */
   const frameWith = (packetId: number, fields: Value, sequence = 900n): FrameEvent => ({
     ...refilled(first, packetId, fields),
     sequence,
@@ -183,7 +183,7 @@ describe('frames that say too much or too little', () => {
     expect(record?.issues).toEqual([other, nothing].map((text) => `Packet 607 (sequence 902): ${text}`));
   });
 
-  it('put Nova Force uses between the actions of their flow, each once', () => {
+  it('give each Nova Force use once, between the actions around it', () => {
     const nova = frameWith(PID_BATTLE_USE_NOVA_FORCE_NOT, [2, 3], 901n);
     const record = build(
       frameWith(PID_BATTLE_NEXT_TURN_NOT, [[turn(1n, 1)]], 900n),
@@ -202,7 +202,7 @@ describe('frames that say too much or too little', () => {
     });
   });
 
-  it("tell a team's Break Skill by its first spawn, or by the first board without one", () => {
+  it("give a team's Break Skill from its first spawn, or without a spawn from the first board", () => {
     const board = (team: string, skillId: number): Value => ({ 11: [501, 90, team, skillId, 3] });
     const actions: Value = [
       { 0: 1n, 1: 'SelectTurnUnit', 3: { 4: board('Ateam', 101), 5: board('Bteam', 102) } },
@@ -215,7 +215,7 @@ describe('frames that say too much or too little', () => {
     ]);
   });
 
-  it('read only what a ranked fight has, and every type by its own payload', () => {
+  it('give an action of kind "other" for boss-fight actions and for a payload in the wrong place', () => {
     const actions: Value = [
       { 0: 1n, 1: 'UnitDead', 6: [5] },
       { 0: 2n, 1: 'DoSkill', 3: [5] },
@@ -228,7 +228,7 @@ describe('frames that say too much or too little', () => {
     ]);
   });
 
-  it('tell of a command that was refused, and of one that hit another unit', () => {
+  it('report a command that was refused, and one that hit another unit', () => {
     const skill = (id: bigint): Value => ({
       0: id,
       1: 'DoSkill',
@@ -253,7 +253,7 @@ describe('frames that say too much or too little', () => {
     ]);
   });
 
-  it('leave out a battle on the lobby connection when a ranked start is there', () => {
+  it('leave out a battle on the lobby connection if they also have a ranked start', () => {
     const lobby = frames.find((frame) => frame.packetId === PID_RANK_PVP_DATA_ACK)!;
     const { flow, flowKey, sequence } = lobby;
     const outside = {
@@ -271,7 +271,7 @@ describe('frames that say too much or too little', () => {
     expect(buildBattleLog(unranked, schema)?.actions).toHaveLength(log.actions.length + 1);
   });
 
-  it('stop adding issues at a hundred, while every loss stays on record', () => {
+  it('add no more than a hundred issues, but list every lost action', () => {
     const record = build(frameWith(PID_BATTLE_NEXT_TURN_NOT, [Array(120).fill(null)]));
     expect(record?.issues).toHaveLength(100);
     expect(record?.undecodable).toHaveLength(120);

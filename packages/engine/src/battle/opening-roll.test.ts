@@ -69,7 +69,7 @@ describe('the rolls', () => {
     ]);
   });
 
-  it('are not told when no roll explains a gauge, while the rest still is', () => {
+  it('are null if no roll explains a gauge, but all other figures are there', () => {
     const roll = openingSpeedRoll(
       opening([
         { unitId: 1, speed: 100, gauge: 0 },
@@ -85,7 +85,7 @@ describe('the rolls', () => {
     ]);
   });
 
-  it('are not read where turn one is not whole', () => {
+  it('are only read for a complete first turn with at most 12 units', () => {
     const many = (count: number) =>
       Array.from({ length: count }, (_, index) => ({ unitId: index + 1, speed: 100, gauge: 9990 }));
     expect(openingSpeedRoll(opening(pair, 2))).toBeNull();
@@ -103,7 +103,7 @@ describe('the chances of turn one', () => {
       chance.toFixed(digits),
     );
 
-  it('come from speeds alone', () => {
+  it('depend on the speeds alone', () => {
     expect(chances(8, 100, 100)).toEqual(['0.50000000', '0.50000000']);
     expect(chances(8, 100, 110)).toEqual(['0.00000000', '1.00000000']);
     expect(chances(4, 100, 101)).toEqual(['0.3211', '0.6789']);

@@ -74,7 +74,7 @@ const buffPositive = (buffId: number) => (buffId < 3000 ? buffId < 2000 : null);
 const kill = { damage: 1200, hpLost: 1000, prevented: 200, targetHpAfter: 0 };
 
 describe('the totals of a fight', () => {
-  it('are at rest without actions', () => {
+  it('are 0 without actions', () => {
     const breakSkills = [{ team: 'Ateam' as const, unitId: 90, templateId: 0, skillId: 0, level: 0 }];
     const summary = summarizeBattle(fight([], { breakSkills }));
     expect(summary.units).toMatchObject([{ hpStart: 1000, hpEnd: 1000, damage: 0 }, { unitId: 5 }]);
@@ -105,7 +105,7 @@ describe('the totals of a fight', () => {
     expect(summarizeBattle(fight(again)).units[1]).toMatchObject({ falls: 2, fellOnTurn: 5 });
   });
 
-  it("credit a Break Skill with its unit's hits, in and out of its action", () => {
+  it("count a Break Skill's hits during its action and at the start of turns", () => {
     const heal = { sourceUnitId: null, targetUnitId: 1, hpGained: 30, targetHpAfter: 900 } as HealRecord;
     const actions = [
       skill(90, {
@@ -128,7 +128,7 @@ describe('the totals of a fight', () => {
     });
   });
 
-  it('count heals without a known gain, reactions, and effects by side', () => {
+  it('count heals of unknown amount, reactions, and effects by side', () => {
     const heals = [{ sourceUnitId: 1, targetUnitId: 2, hpGained: null, targetHpAfter: 5 } as HealRecord];
     const buffEvents = [
       event(5, 'ADD', 2001),
@@ -145,7 +145,7 @@ describe('the totals of a fight', () => {
     expect(summarizeBattle(log).units[0]).toMatchObject({ debuffsLanded: 0, debuffsResisted: 0 });
   });
 
-  it('book damage that effects added on the side against its target', () => {
+  it('count damage that effects added for the side opposite the target', () => {
     const groups = [{ buffId: 44, hits: [hit(null, 5, kill), hit(null, 7, { damage: 5 })], after: [] }];
     const log = fight([{ kind: 'addDamage', groups, after: [] }], { mode: 'pve' });
     expect(summarizeBattle(log).addedDamage).toEqual([
@@ -204,7 +204,7 @@ describe('luck', () => {
     });
   });
 
-  it('gives a guard its chance against this attacker', () => {
+  it("computes a guard's chance against the attacker", () => {
     const state = (unitId: number, chances: Partial<ChanceStats>) => ({ unitId, chances });
     const guarded = (guardIgnore: number) => {
       const units = [state(1, { guardIgnore }), state(6, { guard: 3000 })];
@@ -220,7 +220,7 @@ describe('luck', () => {
     expect(guarded(5000).teams[0].guardsAgainst[0]?.chance).toBe(0);
   });
 
-  it('counts effects on enemies by what the catalog knows of them', () => {
+  it('counts debuffs on enemies, and effects that the catalog does not know', () => {
     const buffEvents = [
       event(5, 'ADD', 3001),
       event(5, 'ADD', 2001),
@@ -242,7 +242,7 @@ describe('luck', () => {
     ]);
   });
 
-  it('lists the events of a unit that no one places, and counts nothing', () => {
+  it('lists the events of a unit without a known team, but counts them for no team', () => {
     const luck = summarizeLuck(fight([skill(44, { hits: outcomes(5, 'CriticalHit') })]));
     expect(luck.events).toMatchObject([{ kind: 'crit', team: null }]);
     expect(luck.teams.map((team) => team.rolls + team.crits)).toEqual([0, 0]);

@@ -29,7 +29,7 @@ const withPacket = (packet: Uint8Array): FrameEvent => ({
   body: xorTransform(packet),
 });
 
-/** What a way of reading a packet gives: the events' text and the non-finite floats, or the fault. */
+/** The result of reading a packet: the text of its events and the number of non-finite floats, or the error. */
 function outcome(read: (counter: { nonFiniteFloats: number }) => BattleEventRecord[]) {
   const counter = { nonFiniteFloats: 0 };
   try {
@@ -61,7 +61,7 @@ function isBuiltWhenRead(record: BattleEventRecord): boolean {
   return Object.getOwnPropertyDescriptor(record, 'payload')?.get !== undefined;
 }
 
-test('the text of a battle is that of its records, whose payloads are built when they are read', () => {
+test("the text of a battle's events equals that of their records, whose payloads are decoded when they are read", () => {
   const events = new BattleEvents(shipped);
   for (const frame of turns) events.read(frame, { nonFiniteFloats: 0 });
   const records = events.finish();
@@ -70,11 +70,11 @@ test('the text of a battle is that of its records, whose payloads are built when
     expect(isBuiltWhenRead(record)).toBe(true);
     expect(record.payload).toBe(record.payload);
   }
-  // A copy of the list is written out anew.
+  // The text of `records` is remembered. That of a copy is written from the records.
   expect(dumpsJson(records)).toBe(dumpsJson([...records]));
 });
 
-test('a packet in whatever state says the same as to the decoder', () => {
+test('sound and damaged packets are read exactly as the decoder reads them', () => {
   const random = new Rng(1);
   const faults = new Set<string>();
   for (let round = 0; round < 400; round++) {
@@ -108,7 +108,7 @@ const COMMON = [
   'HashSet<Payload>',
 ] as const;
 const RARE = ['sbyte', 'DateTime', 'byte[]', 'List<long>', 'Dictionary<int, string>', 'List<Kind>'] as const;
-/** Payloads can stand in one another this often. */
+/** How many payloads can be nested in one another here. */
 const NESTING = 15;
 
 function classOf(types: readonly string[]): ProtocolSchema['classes'][string] {

@@ -36,7 +36,7 @@ const lastOfArena = frames.findLast((frame) => frame.sport === start.sport && fr
 describe('a whole match', () => {
   const { result, selfAttribution } = build(frames.toReversed());
 
-  it('is told as it was played, without an issue', () => {
+  it('is recorded as it was played, without an issue', () => {
     const other = match.selfTeam === 'Ateam' ? 'Bteam' : 'Ateam';
     expect(selfAttribution).toBe('verify');
     expect(result).toMatchObject({
@@ -220,7 +220,7 @@ describe('frames that do not make one match', () => {
 });
 
 describe('the end', () => {
-  it('names no winner after a timeout, and needs no match id beside the client', () => {
+  it('names no winner after a timeout, and needs no match id if it was sent to the same client address', () => {
     const timeout = refilled(end, PID_BATTLE_END_NOT, ['NEC_OK', { 22: 'Timeout' }]);
     const { match: outcome, capture } = build(frames.with(place(PID_BATTLE_END_NOT), timeout)).result;
     expect(outcome).toMatchObject({ winner_team: null, self_won: null });
@@ -249,7 +249,7 @@ describe('the collecting player', () => {
   const { Ateam, Bteam } = match.sides;
   const unverified = frames.toSpliced(place(PID_VERIFY_REQ), 1);
 
-  it('is placed by a known uid only without a verify', () => {
+  it('is found by a known uid only if there is no verify request', () => {
     let asked = 0;
     const known = {
       *[Symbol.iterator]() {
@@ -290,7 +290,7 @@ describe('limits and failures of single packets', () => {
     }));
   };
 
-  it('turn a draft packet past its limit into an issue', () => {
+  it('add an issue for each kind of draft packet that comes too often', () => {
     const { draft_evidence: draft } = build([
       ...frames,
       ...repeated(PID_DRAFT_SNAPSHOT, 257),
@@ -302,7 +302,7 @@ describe('limits and failures of single packets', () => {
     expect(draft.issues).toContain('Packet 1628: draft evidence incomplete or unsupported');
   });
 
-  it('hold no match back whose player opened the ranked page again and again', () => {
+  it('cause no issue if the player opened the ranked page again and again', () => {
     const { rotation_evidence: rotation, ranked_rating } = build([
       ...frames,
       ...repeated(PID_RANK_PVP_DATA_ACK, 16),
@@ -321,7 +321,7 @@ describe('limits and failures of single packets', () => {
     expect(ranked_rating.observations).toHaveLength(1);
   });
 
-  it('end the reading of packets that unfold to more than any match, and are listed up to a limit', () => {
+  it('stop the reading of packets that unpack to more than any match, and are listed up to a limit', () => {
     const entries = Array.from({ length: 60_000 }, (_, index) => [5n, BigInt(index)]);
     const long = lz4Frame(protocol.encode(PID_RANK_HISTORY_ACK, ['NEC_OK', entries]));
     const rating = frames[place(PID_RANK_PVP_DATA_ACK)]!;

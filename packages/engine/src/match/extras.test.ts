@@ -58,7 +58,7 @@ describe('the battle start', () => {
     expect(b && breakSkillDisagreement(b)).toBeNull();
   });
 
-  it('reads no skill as no skill, whatever its level', () => {
+  it('reads skill id 0 as "no skill", whatever the level is', () => {
     const none = start(
       [side(teamA, 1n, object(9, 0, 0, 0, 5)), null],
       [participant(teamA, [], object(0, 0))],
@@ -86,7 +86,7 @@ describe('the battle start', () => {
     ]);
   });
 
-  it('keeps no more of them than a change of the protocol can bring', () => {
+  it('lists no more than a thousand of these enum values', () => {
     const list = object(Array.from({ length: 3000 }, (_, value) => member(value, null)));
     expect(unnamedEnumValues(PID_BATTLE_NEXT_TURN_NOT, list, schema)).toHaveLength(1000);
   });
@@ -105,7 +105,7 @@ describe('the battle start', () => {
     ]);
   });
 
-  it('reads nothing of another shape', () => {
+  it('reads nothing from a packet with another shape', () => {
     expect(digestStart(object(1), schema)).toMatchObject({ matchId: null, sides: [], unnamed: [] });
   });
 });
@@ -137,7 +137,7 @@ describe('all facts together', () => {
     [{ giveUpAckSeen: true, end }, true],
     [{ end }, false],
     [{}, null],
-  ])('tells a surrender (%#)', (facts, surrendered) => {
+  ])('knows whether the player surrendered (%#)', (facts, surrendered) => {
     expect(assembleExtras({ ...none, ...facts })).toMatchObject({ surrendered });
   });
 

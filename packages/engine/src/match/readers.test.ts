@@ -49,7 +49,7 @@ describe('stats', () => {
     });
   });
 
-  it('has no reading of a stat that is too short', () => {
+  it('reads null from a stat with too few fields', () => {
     const gear = normalizeGear(
       sparse(9, { 5: object(1), 6: [object(1), object(member(2, 'NST_ATK'), 5)] }),
       schema,
@@ -238,7 +238,7 @@ describe('frames', () => {
     expect(streamOrder([...clockSetBack, ...first])).toEqual([...ordered.slice(0, 3), ...clockSetBack]);
   });
 
-  it('orders very many streams that begin again in no time', () => {
+  it('sorts the frames of very many connections quickly', () => {
     const streams = Array.from({ length: 30_000 }, (_, index) => frame(0, BigInt(index)));
     const started = performance.now();
     expect(streamOrder(streams)).toHaveLength(streams.length);

@@ -1,4 +1,4 @@
-// Boss attempts as they come out of a session that plays whole evenings.
+// Plays whole invented evenings into a session, and checks the boss attempts that it records.
 import {
   FeederChain,
   PID_BATTLE_END_NOT,
@@ -47,7 +47,7 @@ function watch(played: Played, options: Partial<PveTrackerOptions> = {}, capture
   return { tracker, attempts, infos, orphans, matches, slices, claimed };
 }
 
-/** Every field in its order; one that is left open is refused. */
+/** A record as text, with its fields in their order. Throws if a field is undefined. */
 function textOf(record: object): string {
   return JSON.stringify(record, (key, value: unknown) => {
     if (value === undefined) throw new Error(`${key} is undefined`);
@@ -55,7 +55,7 @@ function textOf(record: object): string {
   });
 }
 
-/** What a store that kept the attempt would derive it from. */
+/** The input from which a stored attempt is derived again. */
 function inputOf(attempt: PveAttempt): PveAttemptInput {
   const { mode, battleUid, frames, otherIds, unknownIds, overflow, battleType, battleId } = attempt;
   const { turnLimit, exEcho, enemyTemplates, selfUid, startedTicks } = attempt;
@@ -85,7 +85,7 @@ const ALL_TRUE = {
   'C8-share': true,
 };
 
-test('a ranked match and an attempt beside it stay apart, and both are whole', () => {
+test('a ranked match and a boss attempt at the same time are kept apart, and both are complete', () => {
   const played = playEvening({ activities: [{ kind: 'match', whileQueued: { raidGroup: 10544, step: 2 } }] });
   const { attempts, matches, slices, claimed, tracker } = watch(played);
   const [plan] = played.attempts;
@@ -150,7 +150,7 @@ test('a ranked match and an attempt beside it stay apart, and both are whole', (
   expect(silent.slices).toEqual(slices);
 });
 
-test('each attempt of an evening tells how it went', () => {
+test('each attempt of an evening has the outcome with which it was played', () => {
   const plans: ActivityPlan[] = [
     { kind: 'attempt', on: 'own', exStage: 2 },
     { kind: 'attempt', raidGroup: 10545, step: 3, exStage: 4 },
@@ -214,12 +214,12 @@ test.each([
       warnings: ['end-undecodable'],
     },
   ],
-])('an attempt whose %i does not decode is told without it', (packetId, expected) => {
+])('an attempt whose packet %i does not decode is recorded without its contents', (packetId, expected) => {
   const { attempts } = watch(withUndecodable(boss, packetId));
   expect(attempts).toMatchObject([expected]);
 });
 
-test('a fight with a hole in it proves nothing', () => {
+test('a fight with missing bytes leaves the checks of the fight open', () => {
   const turn = boss.frames.filter(({ packetId }) => packetId === PID_BATTLE_NEXT_TURN_NOT)[1]!;
   const { attempts } = watch(boss, {}, { lose: ({ frame, part }) => frame === turn && part === 0 });
   expect(attempts).toMatchObject([
@@ -244,7 +244,7 @@ test('an attempt with too many frames keeps its opening and its end', () => {
   expect(tracker.counts().recording).toMatchObject({ attempts: 1, overflow: attempt!.overflow });
 });
 
-test('frames are read by their ordinals, and given checks hold', () => {
+test('frames are read in the order of their ordinals, and given checks replace the computed ones', () => {
   const input = inputOf(whole);
   const shuffled = derivePveAttempt({ ...input, frames: input.frames.toReversed() }, schema);
   expect(shuffled).toEqual({ ...whole, frames: input.frames.toReversed() });

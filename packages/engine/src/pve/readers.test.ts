@@ -36,7 +36,7 @@ test('a roster is that of the first spawn, without units that have no id', () =>
   expect(rosterOf(other)).toEqual([]);
 });
 
-test('a raid record goes by the types of its fields', () => {
+test('the fields of a raid record are found by their types', () => {
   const record = object(1, 'text', 2, 3);
   expect(readRecord(record, schema)).toEqual({
     raidGroup: 1,
@@ -58,7 +58,7 @@ test('a raid record goes by the types of its fields', () => {
   expect(counts).toEqual([1, 1, 1]);
 });
 
-test('of endless lists only the beginning is read', () => {
+test('only the beginning of an endless list is read', () => {
   const many = (item: Decoded) => Array<Decoded>(65_535).fill(item);
   const end = readEndFacts(object(null, sparse(17, { 15: many(null), 16: many(object(1)) })), schema);
   expect([end.teamA.length, end.teamB.length]).toEqual([200, 200]);

@@ -1,4 +1,4 @@
-// Boss fights packet by packet, each frame told to a real session that holds the tracker.
+// Plays boss fights packet by packet into a real session, with the tracker as its claimer.
 import {
   type FrameEvent,
   PID_BATTLE_END_NOT,
@@ -16,7 +16,7 @@ import { PID_BATTLE_LOAD_ACK, PID_BATTLE_LOAD_REQ, PID_DECK_SET_ACK, PID_DECK_SE
 import { PveTracker } from './tracker.ts';
 import type { PveAttempt, PveInfo, PveMode, PveOrphan, PveTrackerOptions } from './types.ts';
 
-/** Above 2^53, so that a digit lost on the way shows. */
+/** Above 2^53, so that the test notices if the id is ever turned into a number. */
 const UID = 9_007_199_254_740_993n;
 const OTHER_UID = UID + 2n;
 const MODE = 'NBT_PVE_RANKING_RAID';
@@ -34,7 +34,7 @@ function setUp(options: Partial<PveTrackerOptions> = {}) {
   const tracker = new PveTracker({ schema, sink, ...options });
   const traffic = new Traffic({ claimer: tracker });
   const claims = (frames: FrameEvent[]) => frames.map((frame) => tracker.claimed(frame));
-  /** Each record handed on: how the attempt went, and over which connections. */
+  /** Each recorded attempt in short: its uid less `UID`, and its first warning or its status. */
   const told = () =>
     attempts.map(({ battleUid, warnings, status }) => `${BigInt(battleUid) - UID} ${warnings[0] ?? status}`);
   return { tracker, traffic, attempts, infos, orphans, claims, told };
@@ -72,7 +72,7 @@ describe('the way into a fight', () => {
     });
   });
 
-  test('is barred by a refusal, also by one that does not decode', () => {
+  test('ends with a refusal, even if that does not decode', () => {
     const { traffic, orphans, claims, tracker } = setUp();
     const wire = traffic.wire(50_000);
     for (const refuse of [
@@ -105,7 +105,7 @@ describe('the way into a fight', () => {
     expect(orphans).toMatchObject([{ kind: 'tag-mismatch', code: { name: mode } }]);
   });
 
-  test('is open to other modes, which are claimed and not recorded', () => {
+  test('is claimed for other modes too, but not recorded', () => {
     const { traffic, attempts, claims, tracker } = setUp();
     const wire = traffic.wire(50_000);
     const frames = [
@@ -121,7 +121,7 @@ describe('the way into a fight', () => {
     expect(tracker.counts().modes.cloister).toMatchObject({ attempts: 1, complete: 1 });
   });
 
-  test('takes decks and ranking pages with it', () => {
+  test('includes boss-fight decks and ranking pages', () => {
     const { traffic, claims, tracker } = setUp();
     const wire = traffic.wire(50_000);
     const decks = ['RankingRaid', 'PvpRank'].map((type) => wire.client(PID_DECK_SET_REQ, [[type]]));
@@ -143,7 +143,7 @@ describe('an attempt', () => {
     expect(told()).toEqual(['0 complete']);
   });
 
-  test('is given up a tick after 1800 quiet seconds', () => {
+  test('is closed as unfinished a tick after 1800 seconds without a frame', () => {
     const { traffic, told, tracker, claims } = setUp();
     const wire = traffic.wire(50_000);
     enter(wire);
@@ -158,7 +158,7 @@ describe('an attempt', () => {
     expect(claims([turn(wire)])).toEqual([false]);
   });
 
-  test('keeps no more frames than any fight has, and still the one that tells of giving up', () => {
+  test('keeps a limited number of frames, and always the one that gives up the fight', () => {
     const { traffic, attempts } = setUp({ maxAttemptFrames: 8 });
     const [first, second] = [traffic.wire(50_000), traffic.wire(50_001)];
     enter(first);
@@ -176,7 +176,7 @@ describe('an attempt', () => {
     expect(attempts[1]).toMatchObject({ overflow: 1, warnings: ['truncated'] });
   });
 
-  test('gives way when its connection opens a third, and closes with the stream', () => {
+  test('is closed when its connection opens a third one, or when the capture ends', () => {
     const { traffic, told, tracker } = setUp();
     const wire = traffic.wire(50_000);
     for (const uid of [UID, UID + 1n, UID + 2n]) enter(wire, uid);
@@ -215,7 +215,7 @@ describe('an attempt', () => {
 });
 
 describe('a lost connection', () => {
-  /** Attempts whose connections are lost at once, and the connection that comes after them. */
+  /** Begins some attempts, loses all their connections at once, and later logs in on a new connection. */
   function lose(count: number, seconds: number, ticks = 0n) {
     const world = setUp();
     const { traffic } = world;
@@ -243,7 +243,7 @@ describe('a lost connection', () => {
     expect(tracker.retained()).toMatchObject({ openAttempts: count - 1 });
   });
 
-  test('is not taken up by the fight of another day, after the computer slept', () => {
+  test('is not continued by a later fight, after the computer slept', () => {
     const { again, told } = lose(1, 7200);
     complete(again);
     turn(again);
@@ -251,7 +251,7 @@ describe('a lost connection', () => {
     expect(told()).toEqual(['0 timeout', '2 end-only']);
   });
 
-  test('is not taken up without a login, or while a ranked match is in battle', () => {
+  test('is not continued without a login, or while a ranked match is in battle', () => {
     const { traffic, again, claims } = lose(1, 10);
     expect(claims([complete(traffic.wire(50_011))])).toEqual([false]);
     traffic.wire(50_012).server(PID_PVP_START_BATTLE_NOT, [{ 4: [OTHER_UID, 1, RANKED] }]);
@@ -266,7 +266,7 @@ describe('an end without a known attempt', () => {
     turn(wire);
     wire.server(PID_BATTLE_GIVEUP_ACK, ['NEC_OK', ['BteamWin', 0, 7]]);
     end(wire);
-    // Another fight that begins takes nothing of that back.
+    // The session must not warn of these frames, even if another fight begins.
     load(wire);
     wire.expire('fin');
     expect(traffic.look().warnings).toEqual([]);
@@ -290,7 +290,7 @@ describe('an end without a known attempt', () => {
     expect(traffic.look().warnings).toHaveLength(1);
   });
 
-  test('claims the load whose acknowledgement was lost, and all that followed', () => {
+  test('claims the load of a fight whose start was never seen accepted, and all that followed', () => {
     const { traffic, claims, told } = setUp();
     const wire = traffic.wire(50_000);
     ask(wire);
@@ -301,7 +301,7 @@ describe('an end without a known attempt', () => {
     expect(told()).toEqual(['0 end-only']);
   });
 
-  test('is left to a ranked match that has its id, or that may', () => {
+  test('is left to a ranked match that has its id or may have it', () => {
     const { traffic, claims, attempts } = setUp();
     const arena = traffic.wire(50_001);
     arena.server(PID_PVP_START_BATTLE_NOT, [{ 4: [UID, 1, RANKED] }]);
@@ -314,7 +314,7 @@ describe('an end without a known attempt', () => {
   });
 });
 
-test('of a flood of ends few are recorded, and the others counted', () => {
+test('after a flood of ends, few are recorded and the others only counted', () => {
   const { traffic, attempts, tracker } = setUp({ floods: new ServerFloods() });
   const wire = traffic.wire(50_000);
   for (let n = 0n; n < 100n; n++) end(wire, UID + n);
@@ -322,7 +322,7 @@ test('of a flood of ends few are recorded, and the others counted', () => {
   expect(tracker.counts().recording).toMatchObject({ attempts: 32, failed: 68 });
 });
 
-test("a standing waits until its connection proves the player's own", () => {
+test("a standing is held until its connection is known to be the player's own", () => {
   const { traffic, infos, tracker } = setUp();
   const [own, other] = [traffic.wire(50_000), traffic.wire(50_001)];
   info(own);
@@ -349,7 +349,7 @@ describe('a failure while a record is made or handed on', () => {
       { schema: Object.defineProperty({ ...schema }, 'schema_version', { get: fail }) },
       4,
     ],
-  ])('%s costs the record and no claim', (_, options, failed) => {
+  ])('%s loses the record, but changes no claim', (_, options, failed) => {
     const play = (world: ReturnType<typeof setUp>) => {
       const wire = world.traffic.wire(50_000);
       const frames = [...enter(wire), turn(wire), end(wire), info(wire), end(wire, OTHER_UID)];

@@ -1,4 +1,4 @@
-// Frames in no order that the game would send them in: whatever comes, no match is lost and none is told of twice.
+// Random frames, in an order in which the game would never send them: each match must still end exactly once.
 import {
   type FrameEvent,
   PID_BATTLE_END_NOT,

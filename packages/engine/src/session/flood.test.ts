@@ -1,4 +1,4 @@
-// Traffic that was made to fill the memory: whatever comes, a session keeps little of it.
+// Traffic that was crafted to fill the memory: a session must keep little of it.
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import {
@@ -18,7 +18,7 @@ import { startBody, Traffic, type Wire } from './test-traffic.ts';
 
 const LONG = 2 * 1024 * 1024;
 
-/** A frame of any length, without the memory for it. */
+/** Feeds a frame that claims to be very long, but takes hardly any memory. */
 function longFrame(traffic: Traffic, wire: Wire, packetId: number): void {
   const frame = wire.server(PID_HEART_BEAT_REQ);
   traffic.feed({ ...frame, packetId, frameLen: LONG });
@@ -39,7 +39,7 @@ test('the lobby and a match keep no more long frames than they could ever need',
   expect(warnings).toEqual([expect.stringContaining('the others were passed over')]);
 });
 
-test('packets that unfold to very much are decoded again rather than kept', () => {
+test('packets that unpack to very many bytes are decoded again each time, not remembered', () => {
   const entries = Array.from({ length: 60_000 }, (_, index) => [5n, 2n ** 53n + BigInt(index)]);
   const body = lz4Frame(protocol.encode(PID_RANK_HISTORY_ACK, ['NEC_OK', entries]));
   const traffic = new Traffic();
@@ -57,14 +57,14 @@ test('packets that unfold to very much are decoded again rather than kept', () =
   expect(heapUsed() - before).toBeLessThan(50e6);
 });
 
-/** After all garbage is gone. */
+/** The memory in use after garbage collection. */
 function heapUsed(): number {
   setFlagsFromString('--expose-gc');
   runInNewContext('gc')();
   return process.memoryUsage().heapUsed;
 }
 
-test('a server that begins thousands of matches is passed over for a minute, and no other is', () => {
+test('a server that begins thousands of matches is ignored for a minute, and other servers are not', () => {
   const traffic = new Traffic({ floods: new ServerFloods() });
   const hostile = traffic.wire(50_000);
   for (let id = 1n; id <= 1000n; id++) hostile.server(PID_PVP_START_BATTLE_NOT, startBody(id));
@@ -78,7 +78,7 @@ test('a server that begins thousands of matches is passed over for a minute, and
   expect(traffic.session.stats.matchesOpened).toBe(34);
 });
 
-test('of a flood of warnings a match keeps the first ten thousand', () => {
+test('a match keeps only the first ten thousand warnings', () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
   arena.server(PID_PVP_START_BATTLE_NOT, startBody(5n));
@@ -87,7 +87,7 @@ test('of a flood of warnings a match keeps the first ten thousand', () => {
   expect(traffic.look().closed[0]!.warnings.length).toBeLessThan(10_010);
 });
 
-test('the packet buffer lets go of the oldest packets when they are long, and finds the others by their index', () => {
+test('the packet buffer drops the oldest packets when they are long, and finds the others by their index', () => {
   const buffer = new PacketBuffer(1000);
   const bytes = ethernet(ipv4Packet({}), 1024 * 1024);
   for (let index = 5_000_000; index < 5_000_100; index++) buffer.add(captured(bytes, { index }));

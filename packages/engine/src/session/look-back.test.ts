@@ -13,7 +13,7 @@ function frameAt(seconds: number, ticks = 0n, interfaceId = 0): Attributed {
   return { frame, notes: [] } as unknown as Attributed;
 }
 
-test('frames are kept for their time to the tick, each on its own interface', () => {
+test('frames are kept for exactly the set time, by the clock of their own interface', () => {
   const frames = new LookBack({ maxLobbyFrames: 4096, lobbyLookbackSeconds: 600, claimer: null });
   const [first, second] = [frameAt(0), frameAt(1)];
   frames.add(first);
@@ -25,7 +25,7 @@ test('frames are kept for their time to the tick, each on its own interface', ()
   expect(frames.dropped).toBe(1);
 });
 
-test("the oldest frames go when there are too many, but another mode's do not count, whenever they are claimed", () => {
+test('the oldest frames are dropped when there are too many, not counting claimed ones, even if claimed late', () => {
   const claimed = new Set<FrameEvent>();
   const claimer = { claimed: (frame: FrameEvent) => claimed.has(frame) } as Claimer;
   const frames = new LookBack({ maxLobbyFrames: 10, lobbyLookbackSeconds: 600, claimer });

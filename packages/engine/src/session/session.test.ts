@@ -25,13 +25,13 @@ import {
 } from '../packet-ids.ts';
 import { endBody, historyBody, ratingBody, startBody, Traffic } from './test-traffic.ts';
 
-/** Above 2^53, so that a digit lost on the way shows. */
+/** Above 2^53, so that the test notices if the id is ever turned into a number. */
 const ID = 9_007_199_254_740_993n;
 const OTHER_ID = ID + 2n;
 
 // ---- Which connection is what. ----
 
-test('a match runs from its queue to its close, and the next rating ends it', () => {
+test('a match runs from its queue to its close, and is finalised by the next rating', () => {
   const traffic = new Traffic();
   const lobby = traffic.wire(50_000);
   const arena = traffic.wire(50_001);
@@ -69,14 +69,14 @@ test('a match runs from its queue to its close, and the next rating ends it', ()
       lobby: { clientPort: 50_000, serverPort: 9301 },
       endTransport: 'separate-server-connection',
     },
-    // The lobby's heartbeat, end and rating, and the arena's seven frames behind its verify.
+    // Three frames of the lobby (heartbeat, end and rating), and the verify request and seven more frames of the arena.
     counts: { frames: 11, unknownPacketIds: 0, matchFrames: 8 },
     evidence: { path: null, bytes: 0, packets: 11 },
   });
   expect(traffic.session.openMatches()).toEqual([]);
 });
 
-test("a match begins when the server lets the client in, also where the capture has that before the client's request", () => {
+test("a match begins with the server's verify acknowledgement, even if that was captured before the client's request", () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
   const { arrivalTicks } = arena.server(PID_ARENA_VERIFY_ACK);
@@ -87,14 +87,14 @@ test("a match begins when the server lets the client in, also where the capture 
   expect(traffic.session.openMatches()).toMatchObject([{ startedAt }]);
 });
 
-test('a connection that the client verified is held for 64 frames, any other until the server speaks', () => {
+test("a new connection's frames are held until the server speaks, or until there are 64 after a verify request", () => {
   const traffic = new Traffic();
   const verified = traffic.wire(50_001);
   verified.client(PID_VERIFY_REQ, [77n]);
   for (let i = 0; i < 63; i++) verified.server(i % 2 ? PID_ARENA_VERIFY_ACK : PID_HEART_BEAT_ACK);
   const owner = traffic.wire(50_002);
   owner.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
-  // Nothing has left for the lobby yet, so the match that has just opened sees none of it.
+  // All 64 frames are still held: the lobby has got none of them.
   expect(traffic.session.stats.matchesOpened).toBe(1);
   verified.server(PID_RANK_HISTORY_ACK, historyBody([ID]));
   // The 65th frame gives the lobby all of them.
@@ -109,7 +109,7 @@ test('a connection that the client verified is held for 64 frames, any other unt
   expect(traffic.session.stats.foreignObservations).toBe(1);
 });
 
-test('a lobby connection that opens a match takes back what it gave the lobby', () => {
+test('a match takes back the frames that its connection gave to the lobby before', () => {
   const traffic = new Traffic();
   const conn = traffic.wire(50_001);
   conn.client(PID_VERIFY_REQ, [77n]);
@@ -124,7 +124,7 @@ test('a lobby connection that opens a match takes back what it gave the lobby', 
   expect(match!.counts.frames).toBe(66);
 });
 
-test('a battle that no match carries turns its connection headless, and is told of once', () => {
+test('a battle without a match makes its connection headless, and is warned of once', () => {
   const traffic = new Traffic();
   const late = traffic.wire(50_001);
   late.server(PID_BATTLE_NEXT_TURN_NOT);
@@ -174,7 +174,7 @@ function twoBattles() {
   return { traffic, first, second };
 }
 
-test('an end goes to the match it names, and a second one is told of', () => {
+test('an end goes to the match it names, and a second one causes a warning', () => {
   const { traffic, first, second } = twoBattles();
   second.server(PID_BATTLE_END_NOT, endBody(ID));
   expect(traffic.look().course).toEqual(['match-1 ended']);
@@ -185,7 +185,7 @@ test('an end goes to the match it names, and a second one is told of', () => {
   });
 });
 
-test('an end for an unknown id is adopted by the one match that lacks an id', () => {
+test('an end with an unknown id goes to the only match that has no id yet', () => {
   const { traffic, second } = twoBattles();
   second.server(PID_BATTLE_END_NOT, endBody(OTHER_ID));
   expect(traffic.look().course).toEqual(['match-2 ended']);
@@ -222,7 +222,7 @@ test('an end is taken by id on another client address, and never from another in
   expect(traffic.look().course).toEqual(['match-1 ended']);
 });
 
-test('of a match that was captured twice, each end goes to the one that it fits best', () => {
+test('if a match was captured twice, each end goes to the copy that it fits best', () => {
   const traffic = new Traffic();
   traffic.wire(50_001).server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   traffic.wire(50_002, { client: '10.0.0.6' }).server(PID_PVP_START_BATTLE_NOT, startBody(ID));
@@ -314,7 +314,7 @@ test.each([
   },
 );
 
-test('each timer lets its last tick pass', () => {
+test('a match is closed and finalised only after the last tick of its time', () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
   arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
@@ -358,7 +358,7 @@ test('a fight that goes on over a new connection is waited for', () => {
   );
 });
 
-test('a fight whose end never comes is given up half an hour after its start, also where it went on elsewhere', () => {
+test('a fight without an end is finalised half an hour after its start, even if it went on over another connection', () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
   arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
@@ -372,7 +372,7 @@ test('a fight whose end never comes is given up half an hour after its start, al
   expect(traffic.look().course).toEqual(['match-1 done connection-expired']);
 });
 
-test('a fight that seems too long because the clock leapt is waited for, also where it goes on elsewhere', () => {
+test('a fight that seems too long because the clock was set forward can still end, over another connection too', () => {
   const traffic = new Traffic();
   traffic.wire(50_001).server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   traffic.wait(36_000);
@@ -383,7 +383,7 @@ test('a fight that seems too long because the clock leapt is waited for, also wh
   expect(traffic.look().course).toEqual(['match-1 opened in-battle', 'match-1 closed', 'match-1 ended']);
 });
 
-test('other matches never end one that is being fought, however many they are', () => {
+test('a match in battle is not closed by other matches, however many there are', () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
   arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
@@ -395,7 +395,7 @@ test('other matches never end one that is being fought, however many they are', 
   ]);
 });
 
-test('the end of the stream closes what is open', () => {
+test('the end of the stream closes every open match', () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
   arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
@@ -410,7 +410,7 @@ test('the end of the stream closes what is open', () => {
   ]);
 });
 
-test('a session that is told of frames alone closes their matches by the last of them', () => {
+test('without packets, a session closes a match at the time of its last frame', () => {
   const frame = new Traffic().wire(50_001).server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   const traffic = new Traffic();
   traffic.feed(frame);
@@ -419,9 +419,9 @@ test('a session that is told of frames alone closes their matches by the last of
   expect(traffic.look().closed).toMatchObject([{ matchId: String(ID), timing: { closedAt } }]);
 });
 
-// ---- What the lobby keeps. ----
+// ---- The lobby's frames. ----
 
-test('a talkative lobby costs a match nothing of its fight, wherever that goes on', () => {
+test('a match keeps its whole fight however much the lobby sends, even after a reconnect', () => {
   const traffic = new Traffic();
   const lobby = traffic.wire(50_000);
   const arena = traffic.wire(50_001);
@@ -439,7 +439,7 @@ test('a talkative lobby costs a match nothing of its fight, wherever that goes o
   expect(warnings).toEqual([expect.stringContaining('frames came during this match')]);
 });
 
-test('a rank history tells the match of each entry', () => {
+test('each entry of a rank history has its match id', () => {
   const traffic = new Traffic();
   const lobby = traffic.wire(50_000);
   lobby.server(PID_RANK_HISTORY_ACK, historyBody([2_147_483_647n, 2_147_483_648n]));
@@ -450,7 +450,7 @@ test('a rank history tells the match of each entry', () => {
   ]);
 });
 
-// ---- Trouble. ----
+// ---- Holds and warnings. ----
 
 test('51 unknown packet ids on one flow within a minute hold its match', () => {
   const traffic = new Traffic();
@@ -481,7 +481,7 @@ test('51 unknown packet ids on one flow within a minute hold its match', () => {
   expect(traffic.look().closed[0]).toMatchObject({ status: 'held', counts: { unknownPacketIds: 2 } });
 });
 
-test('a lost start holds the match without a build, an unreadable one with it', () => {
+test('a match is held if its start was lost or does not decode', () => {
   const lost = new Traffic();
   const arena = lost.wire(50_001);
   arena.queue();
@@ -512,7 +512,7 @@ test('a lost start holds the match without a build, an unreadable one with it', 
   expect(drift).toMatchObject([{ kind: 'build-failure', details: { frames: 1 }, reasons: closed[0]!.holds }]);
 });
 
-test('a store that cannot name the player costs a match nothing else', () => {
+test("a match is complete even if the store cannot tell the player's known uids", () => {
   const knownSelfUids = () => {
     throw new Error('database is locked');
   };
@@ -538,7 +538,7 @@ test('more than 20 packets that do not decode are counted in the last hold', () 
   expect(drift[0]).toMatchObject({ kind: 'decode-failure', reasons: holds, details: { length: 25 } });
 });
 
-test("a flow's warnings ride on its next frame, and a lost flow's go to its match at once", () => {
+test("a flow's warnings come with its next frame, and those of a flow that has ended go to its match at once", () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
   arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));

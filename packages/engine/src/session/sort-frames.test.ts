@@ -14,7 +14,7 @@ import { endBody, ratingBody, startBody, Traffic } from './test-traffic.ts';
 
 const ID = 9_007_199_254_740_993n;
 
-test('a match keeps its own frames and tells which others lay in its window', () => {
+test('a match keeps its own frames, and warns of others that came during it', () => {
   const traffic = new Traffic();
   const lobby = traffic.wire(50_000);
   lobby.client(PID_HEART_BEAT_REQ);
@@ -25,7 +25,7 @@ test('a match keeps its own frames and tells which others lay in its window', ()
   lobby.server(PID_BATTLE_NEXT_TURN_NOT);
   lobby.server(PID_BATTLE_END_NOT, endBody(ID + 2n));
   arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
-  // A connection takes the fight up during the battle, another one goes on after it.
+  // Two more connections continue the fight: one during the battle, the other after the first connection has ended.
   const again = traffic.wire(50_002);
   again.server(PID_BATTLE_NEXT_TURN_NOT);
   const stray = traffic.wire(50_003);
@@ -44,12 +44,12 @@ test('a match keeps its own frames and tells which others lay in its window', ()
     '2 battle frame(s) another connection carried while this match was in battle (a reconnect) are in its evidence ' +
       "slice and the Battle tab but not in the match record: decoder reads a match's turns from its own connection only",
   ]);
-  // The lobby's two, the arena's five and the silent client's request.
+  // Two frames of the lobby, five of the arena, and the request (602) of the last connection.
   expect(match!.counts.frames).toBe(8);
   expect(match!.evidence.packets).toBe(12);
 });
 
-test('a boss fight that is the first thing seen of the lobby takes nothing else of the lobby from the match', () => {
+test("a match keeps the lobby's other frames if the first one belongs to a boss fight", () => {
   const isBossFight = ({ packetId, dport }: FrameEvent) =>
     packetId === PID_BATTLE_NEXT_TURN_NOT && dport === 50_000;
   const traffic = new Traffic({
@@ -65,7 +65,7 @@ test('a boss fight that is the first thing seen of the lobby takes nothing else 
   expect(match!.decoded!.ranked_rating.observations).toMatchObject([{ rating: 1500 }]);
 });
 
-test("a connection that fights outside the match's battle stays out of its evidence", () => {
+test("the frames of a connection that fights outside the match's battle are not in its evidence", () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
   const other = traffic.wire(50_002, { interfaceId: 1 });
