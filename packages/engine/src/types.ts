@@ -324,7 +324,7 @@ export interface UnnamedEnumValue {
 }
 
 export interface StartDigest {
-  /** For callers that have only the digest, and not its match. */
+  /** For callers that have only the digest. The session reads the id from the packet itself. */
   matchId: string | null;
   sides: SideDigest[];
   battleType: number | null;

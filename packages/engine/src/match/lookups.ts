@@ -1,6 +1,6 @@
 // Adds the names of units and gear to a match record, from the two lookup files that ship with the protocol. If a file
-// or the record has an unknown shape, the error has the text that Python would give: it is stored in the record, and
-// counts for its hash.
+// or the record has an unknown shape, the error has the text that Python would give: the record keeps it as its lookup
+// warning, and is hashed with it.
 import { dictGet, isDict, PythonError, pyStr, pyTruthy, pyTypeName } from '@orvane/capture';
 import type { DecodedMatch, GearRecord, MatchLookups } from '../types.ts';
 
