@@ -18,7 +18,7 @@ const recordOf = (change: (document: Document) => void = () => {}, plan: Partial
 };
 
 describe('the record of a match', () => {
-  test('of a clean capture has no issue, and names players by pseudonym only', () => {
+  test("of a clean capture has no issue, and no player's uid", () => {
     const record = recordOf();
     expect(record).toMatchObject({
       match_id: '9107199254740993001',

@@ -73,8 +73,8 @@ export function listMatchFramesBackfill(context: StoreContext): MatchWithSlice[]
 }
 
 /**
- * Matches without a Break Skill whose slice may name it. "no-evidence" means that an earlier version missed the slice:
- * its file may be back.
+ * Matches without a Break Skill whose slice may name it. "no-evidence" was noted by an earlier version when the slice's
+ * file was missing: the file may be back.
  */
 export function listBreakSkillBackfill(context: StoreContext): MatchWithSlice[] {
   return matchesWithSlice(
