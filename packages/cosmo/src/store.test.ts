@@ -10,7 +10,8 @@ import { COSMO_MIGRATIONS } from './migrations.ts';
 import { CosmoStore } from './store.ts';
 import { changeDatabase, IDENTITY_KEY, openTestStore } from './test-store.ts';
 
-const MIGRATION_IDS = COSMO_MIGRATIONS.map(({ id }) => id);
+/** Players' databases know the migrations by these numbers, so each keeps its own. */
+const MIGRATION_IDS = COSMO_MIGRATIONS.map((_, index) => index + 1);
 const current = MIGRATION_IDS.at(-1)!;
 
 test('a new store is private, and other programs find it whole', () => {
