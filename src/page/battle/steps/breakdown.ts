@@ -7,7 +7,7 @@ import type { TipContent } from '../../kit/tips.ts';
 /** The damage bonus for an attack with the skill slot that the target used last. */
 export const COUNTER_SLOT_BONUS = 0.1;
 
-/** The most that all terms which lower the damage can take away together. */
+/** The most that a graze and the general reductions can take away together. */
 const DOWN_CAP = 0.5;
 
 type TermKind =
@@ -21,11 +21,11 @@ type TermKind =
   | 'capped'
   | 'other';
 
-/** The figures of a hit as the text shows them. Hits with the same figures share a line. */
+/** The figures of a hit that its text is made of. */
 interface DamageChain {
   base: number;
   scale: number;
-  /** Kept apart from `added`, as plus and minus have different messages. */
+  /** −1, 0 or 1. It chooses between the messages with plus and minus, also where `added` is rounded to 0. */
   addedSign: number;
   added: number;
   subtotal: number;
@@ -38,7 +38,7 @@ interface DamageChain {
   afterModifiers: number;
 }
 
-/** A rate as a percentage to one decimal. */
+/** A rate as a percentage, rounded to tenths: 0.1234 gives 12.3. */
 function tenthsOf(rate: number): number {
   return Math.round(rate * 1000) / 10;
 }
@@ -61,7 +61,7 @@ function chainOf(hit: BreakdownView): DamageChain {
 }
 
 function termsOf(hit: BreakdownView): DamageChain['terms'] {
-  const down = hit.genericDown + hit.grazeDown + hit.downOther;
+  const listedDown = hit.genericDown + hit.grazeDown + hit.downOther;
   const figures: [TermKind, number][] = [
     ['element', hit.element],
     ['damageUp', hit.genericUp],
@@ -72,7 +72,7 @@ function termsOf(hit: BreakdownView): DamageChain['terms'] {
     ['graze', -hit.grazeDown],
     ['damageDown', -hit.genericDown],
     ['other', -hit.downOther],
-    ['capped', hit.downSum === DOWN_CAP && down > DOWN_CAP ? -hit.downSum : 0],
+    ['capped', hit.downSum === DOWN_CAP && listedDown > DOWN_CAP ? -hit.downSum : 0],
   ];
   return figures.filter(([, rate]) => rate !== 0).map(([kind, rate]) => [kind, tenthsOf(rate)]);
 }
@@ -147,7 +147,10 @@ interface HitGroup {
   hits: BreakdownView[];
 }
 
-/** Groups the hits whose text is the same except for their rolls. */
+/**
+ * Groups the hits that have the same figures, whatever their rolls. The texts are not compared, because they show the
+ * scale shortened.
+ */
 function groupHits(breakdowns: readonly BreakdownView[]): HitGroup[] {
   const groups = new Map<string, HitGroup>();
   for (const [at, hit] of breakdowns.entries()) {
