@@ -84,15 +84,15 @@ interface BreakSkillView {
   domain: { id: number | null; name: string | null; desc: string | null; turns: number | null } | null;
 }
 
-/** No operation fails: what the catalog lacks is null, and without a catalog everything is. */
+/** No operation fails: what the catalog lacks is null or empty. Without one, only the built-in tiers are known. */
 export interface CatalogView {
   readonly present: boolean;
   readonly locale: CatalogLocale;
   /** Where the files of the pictures lie. */
   readonly iconsDir: string | null;
-  /** Null when there is no catalog, or its ranked tiers form no table. */
+  /** The catalog's own. Null when there is none, and the built-in table is in use. */
   readonly tierTable: TierTable | null;
-  /** Says where the tier table in use comes from. */
+  /** Says where the tier table in use comes from, the catalog's or the built-in one. */
   readonly tierSource: string;
 
   unit(id: CatalogId): UnitView | null;
