@@ -51,39 +51,51 @@ function unit(id: number, { hp, slot, buffs = [], chances, dead = false }: Body)
   });
 }
 
-/** Damage terms that add up: 1000 less 25%, plus 20%, with a roll of 0.95, gives 855. */
-const CHAIN: Record<number, Decoded> = {
-  24: 500,
-  25: 2,
-  26: 1000,
-  29: 0,
-  30: false,
-  32: 0.2,
-  33: true,
-  36: 0,
-  38: 0,
-  41: 0.2 + 0.1,
-  42: 100,
-  44: 0.25,
-  45: 0.25,
-  46: 0,
-  48: 0.1,
-  56: false,
-  57: 0.1,
-  58: 750,
-  59: 900,
-  60: 1,
-  61: 0.95,
-  62: 0,
-  66: 9000,
-  67: 500,
-};
+/**
+ * Damage terms, each with the position of its field. They add up: 1000 less 25%, plus 20%, with a roll of 0.95, gives
+ * 855.
+ */
+const CHAIN = {
+  base: [24, 500],
+  scale: [25, 2],
+  subtotal: [26, 1000],
+  element: [29, 0],
+  elementAdvantage: [30, false],
+  genericUp: [32, 0.2],
+  counterSlot: [33, true],
+  targetElementUp: [36, 0],
+  critBonus: [38, 0],
+  upSum: [41, 0.2 + 0.1],
+  targetDef: [42, 100],
+  defRatio: [44, 0.25],
+  defReduction: [45, 0.25],
+  penetration: [46, 0],
+  genericDown: [48, 0.1],
+  trueDamage: [56, false],
+  downSum: [57, 0.1],
+  afterDef: [58, 750],
+  afterModifiers: [59, 900],
+  teamCorrection: [60, 1],
+  roll: [61, 0.95],
+  maxHpCap: [62, 0],
+  accuracy: [66, 9000],
+  evasion: [67, 500],
+} satisfies Record<string, [position: number, value: Decoded]>;
+
+type Terms = Partial<Record<keyof typeof CHAIN, Decoded>>;
 
 function hit(target: Decoded, damage: number, more: Record<number, Decoded> = {}): Decoded {
   return sparse(13, { 0: 2, 3: target, 6: damage, 9: member(0, 'NormalHit'), 12: 0, ...more });
 }
 
-const chain = (terms: Record<number, Decoded> = {}) => sparse(68, { ...CHAIN, ...terms });
+function chain(changes: Terms = {}): Decoded {
+  const terms = Object.entries(CHAIN).map(([name, [position, value]]) => [
+    position,
+    name in changes ? changes[name as keyof Terms] : value,
+  ]);
+  return sparse(68, Object.fromEntries(terms));
+}
+
 const read = (record: Decoded) => readHit(record, context, 'Action 9 (DoSkill)', true);
 
 describe('where the damage goes', () => {
@@ -104,7 +116,7 @@ describe('where the damage goes', () => {
 });
 
 describe('the terms of a hit', () => {
-  const terms = (more: Record<number, Decoded> = {}) => orderedValues(chain(more), schema);
+  const terms = (changes?: Terms) => orderedValues(chain(changes), schema);
 
   it('leave no rest when they add up', () => {
     expect(readBreakdown(terms(), 'NormalHit', 855, 300)).toMatchObject({
@@ -115,7 +127,7 @@ describe('the terms of a hit', () => {
       identitiesHold: true,
     });
     expect(readBreakdown(terms(), 'NormalHit', 856, 300)?.identitiesHold).toBe(false);
-    expect(readBreakdown(terms({ 61: null }), 'NormalHit', 855, 300)?.identitiesHold).toBe(false);
+    expect(readBreakdown(terms({ roll: null }), 'NormalHit', 855, 300)?.identitiesHold).toBe(false);
     expect(readBreakdown(terms().slice(0, 62), 'NormalHit', 855, 300)).toBeNull();
   });
 
@@ -125,11 +137,13 @@ describe('the terms of a hit', () => {
     [600, 1, 300],
     [0, 0.5, 300],
   ])('give the K of DEF %i with a ratio of %f', (def, ratio, k) => {
-    expect(readBreakdown(terms({ 42: def, 44: ratio }), 'Evade', 855, 300)).toMatchObject({
-      defConstant: k,
-      grazeDown: 0.5,
-      downOther: -0.4,
-    });
+    const breakdown = readBreakdown(terms({ targetDef: def, defRatio: ratio }), 'NormalHit', 855, 300);
+    expect(breakdown?.defConstant).toBe(k);
+  });
+
+  it('leave a rest when they lower the damage of a graze by less than half', () => {
+    const breakdown = readBreakdown(terms(), 'Evade', 855, 300);
+    expect(breakdown).toMatchObject({ grazeDown: 0.5, downOther: -0.4 });
   });
 });
 
@@ -139,7 +153,7 @@ describe('a hit', () => {
     const target = unit(5, { hp: 145, slot: 2, chances: [0, 2500] });
     context.tracked.set(5, { hp: 1000, barrier: 0, damageBreak: false });
     expect(
-      read(hit(target, 872, { 2: attacker, 5: chain({ 61: 0.9692000000000001 }), 10: 0 })),
+      read(hit(target, 872, { 2: attacker, 5: chain({ roll: 0.9692000000000001 }), 10: 0 })),
     ).toMatchObject({
       hitIndex: 2,
       attackerUnitId: 1,
@@ -161,14 +175,14 @@ describe('a hit', () => {
   });
 
   it.each([
-    [{ 29: 0.05 }, 'the element-advantage flag is false with an element term of 0.05'],
-    [{ 30: true }, 'the element-advantage flag is true with an element term of 0'],
+    [{ element: 0.05 }, 'the element-advantage flag is false with an element term of 0.05'],
+    [{ elementAdvantage: true }, 'the element-advantage flag is true with an element term of 0'],
     [
-      { 33: false },
+      { counterSlot: false },
       "the counter-slot flag is false with the attacker on slot 2 and the target's last slot 2",
     ],
     [
-      { 61: null },
+      { roll: null },
       "the combat context's damage identities do not hold (after DEF 750 from a subtotal of 1000 less 0.25 of it; after modifiers 900 from 750 with up 0.30000000000000004 and down 0.1; no roll in the context to close the chain on)",
     ],
   ])('reports a contradiction in its combat context (%#)', (terms, issue) => {
@@ -179,8 +193,8 @@ describe('a hit', () => {
 
   it('counts wrong ratios and non-finite terms, and keeps the first case of each', () => {
     const target = unit(5, { hp: 145 });
-    read(hit(target, 855, { 5: chain({ 42: 600, 44: 0.6, 45: 0.25, 46: 0 }) }));
-    read(hit(target, 855, { 5: chain({ 44: 'NaN', 61: '-Infinity' }) }));
+    read(hit(target, 855, { 5: chain({ targetDef: 600, defRatio: 0.6 }) }));
+    read(hit(target, 855, { 5: chain({ defRatio: 'NaN', roll: '-Infinity' }) }));
     const where = 'Action 9 (DoSkill): hit 2 on unit 5';
     expect(context.counters).toMatchObject({
       defRatioOff: { count: 1, first: `${where}, DEF 600 with a ratio of 0.6, which gives K 400` },
