@@ -111,17 +111,17 @@ test('a full 64-bit varint is read whole', () => {
 });
 
 test('non-finite floats are named and counted only on demand, and only for a whole packet', () => {
-  const bytes = Uint8Array.fromHex('030000c07f0000807f000080ff');
-  const schema = schemaOf('Dictionary<float, Empty>');
-  const floats = schemaOf('float');
-  floats.classes.Root!.order.push(['b', 'value'], ['c', 'value']);
-  Object.assign(floats.classes.Root!.fields, { b: 'float', c: 'float' });
+  const schema = schemaOf('float');
+  schema.classes.Root!.order.push(['b', 'value'], ['c', 'value']);
+  Object.assign(schema.classes.Root!.fields, { b: 'float', c: 'float' });
+  const whole = Uint8Array.fromHex('0000c07f0000807f000080ff');
+  const cut = whole.subarray(0, 8);
   const counter = { nonFiniteFloats: 2 };
-  expect(() => decodeSchemaPacket(bytes, 'Root', schema, counter)).toThrow(DecodeError);
+  expect(() => decodeSchemaPacket(cut, 'Root', schema, counter)).toThrow(DecodeError);
   expect(counter.nonFiniteFloats).toBe(2);
-  const [plain] = decodeSchemaPacket(bytes.subarray(1), 'Root', floats);
+  const [plain] = decodeSchemaPacket(whole, 'Root', schema);
   expect(Object.values(plain)).toEqual(['Root', Number.NaN, Infinity, -Infinity]);
-  const [named] = decodeSchemaPacket(bytes.subarray(1), 'Root', floats, counter);
+  const [named] = decodeSchemaPacket(whole, 'Root', schema, counter);
   expect(Object.values(named)).toEqual(['Root', 'NaN', 'Infinity', '-Infinity']);
   expect(counter.nonFiniteFloats).toBe(5);
 });
