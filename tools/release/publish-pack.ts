@@ -1,7 +1,6 @@
 // Publishes game data as a signed data pack, in a folder that a web server can offer as it is. Later packs are added to
 // the same folder.
 
-import { createPrivateKey } from 'node:crypto';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { sha256Hex } from '@orvane/base';
@@ -17,9 +16,9 @@ import {
   readPackFormats,
   readPackManifest,
 } from '@orvane/catalog';
-import { keypairOf, type ShareKeypair } from '@orvane/share';
+import type { ShareKeypair } from '@orvane/share';
 import { builtInGameData } from '../../src/main/packs/game-data.ts';
-import { signRelease } from './sign.ts';
+import { readReleaseKey, signRelease } from './sign.ts';
 
 interface PackRelease {
   sequence: number;
@@ -70,7 +69,7 @@ if (import.meta.main) {
     console.error('Usage: publish-pack.ts FOLDER SEQUENCE MIN_APP_VERSION KEY_FILE');
     process.exit(2);
   }
-  const keypair = keypairOf(createPrivateKey(readFileSync(keyFile)), keyFile);
+  const keypair = readReleaseKey(keyFile);
   const { sources } = builtInGameData();
   publishPack(folder, { sequence: Number(sequence), minAppVersion, sources, keypair });
   console.log(`${folder}: pack ${sequence}, signed with ${keypair.publicKey}`);

@@ -1,15 +1,9 @@
 // Puts an installer into the folder of an update feed, and names it there as the newest release, signed.
-import { createHash, createPrivateKey } from 'node:crypto';
+import { createHash } from 'node:crypto';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import {
-  installerFileName,
-  keypairOf,
-  parseLatestYml,
-  type ShareKeypair,
-  UPDATE_FEED_FILE,
-} from '@orvane/share';
-import { signRelease } from './sign.ts';
+import { installerFileName, parseLatestYml, type ShareKeypair, UPDATE_FEED_FILE } from '@orvane/share';
+import { readReleaseKey, signRelease } from './sign.ts';
 
 interface UpdateRelease {
   version: string;
@@ -47,7 +41,7 @@ if (import.meta.main) {
     console.error('Usage: publish-update.ts FOLDER VERSION INSTALLER KEY_FILE');
     process.exit(2);
   }
-  const keypair = keypairOf(createPrivateKey(readFileSync(keyFile)), keyFile);
+  const keypair = readReleaseKey(keyFile);
   publishUpdate(folder, { version, installer, keypair });
   console.log(`${folder}: version ${version}, signed with ${keypair.publicKey}`);
 }

@@ -1,6 +1,9 @@
 // Signs what the application downloads: a data pack's manifest, or the update feed.
+import { createPrivateKey } from 'node:crypto';
+import { readFileSync } from 'node:fs';
 import { sha256Hex } from '@orvane/base';
 import {
+  keypairOf,
   type ReleasePurpose,
   type ReleaseSignature,
   releaseSigningBytes,
@@ -12,6 +15,14 @@ interface SignedFile {
   purpose: ReleasePurpose;
   file: string;
   bytes: Uint8Array;
+}
+
+export function readReleaseKey(file: string): ShareKeypair {
+  const key = createPrivateKey(readFileSync(file));
+  if (key.asymmetricKeyType !== 'ed25519') {
+    throw new Error(`${file} is not an Ed25519 private key, and releases are signed with no other`);
+  }
+  return keypairOf(key, file);
 }
 
 export function signRelease({ purpose, file, bytes }: SignedFile, keypair: ShareKeypair): ReleaseSignature {
