@@ -88,7 +88,9 @@ class Updater extends PublishedStatus<UpdaterStatus> implements UpdaterControlle
   }
 
   async install(): Promise<UpdaterStatus> {
-    if (this.status().state === 'downloaded' && (await this.#agrees('install'))) this.#options.quit();
+    if (this.status().state !== 'downloaded' || !(await this.#agrees('install'))) return this.status();
+    // As in `#download`, the check at launch may have come in between, and found the version withdrawn.
+    if (this.#installer !== null) this.#options.quit();
     return this.status();
   }
 
@@ -124,7 +126,7 @@ class Updater extends PublishedStatus<UpdaterStatus> implements UpdaterControlle
 
   async #download(): Promise<UpdaterStatus> {
     const offer = this.#offer;
-    // While the question was open, the player may have checked again, with another outcome.
+    // While the question was open, the check at launch may have withdrawn the offer, or begun the download.
     if (offer === null || this.status().state !== 'available') return this.status();
     const { feed, release } = offer;
     this.#installer = null;

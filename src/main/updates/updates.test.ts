@@ -34,7 +34,7 @@ function publish(version: string, signedBy = keypair): void {
 
 function opened({ feed = host.origin as string | null, packaged = true } = {}) {
   const asked: UpdateQuestion[] = [];
-  const answers: boolean[] = [];
+  const answers: (boolean | Promise<boolean>)[] = [];
   const ends: string[] = [];
   const updater = createUpdater({
     packaged,
@@ -112,10 +112,15 @@ test('an installer that still waits from the last start is not downloaded again,
 
 test('a version that its feed has taken back is not installed', async () => {
   publish('1.5.0');
-  const { updater, ends } = opened();
+  const { updater, answers, ends } = opened();
   expect((await updater.check('launch')).state).toBe('downloaded');
+  const answer = Promise.withResolvers<boolean>();
+  answers.push(answer.promise);
+  const installed = updater.install();
   publish(VERSION);
-  expect((await updater.check('manual')).state).toBe('up-to-date');
+  expect((await updater.check('launch')).state).toBe('up-to-date');
+  answer.resolve(true);
+  await installed;
   updater.installOnQuit();
   expect(ends).toEqual([]);
 });
