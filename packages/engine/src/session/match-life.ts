@@ -43,6 +43,7 @@ export function openMatch(
   att: Attributed,
   reclaimed: readonly Attributed[],
 ): TrackedMatch {
+  // Emptied first: sealing the lobby's window would else give these frames to the lobby.
   const { held } = conn;
   conn.held = [];
   const { owner } = session;
@@ -153,6 +154,7 @@ export function onMatchFrame(session: SessionState, match: TrackedMatch, att: At
     moveOn(session, match, 'in-battle', att);
   } else if (packetId === PID_ARENA_CONNECTION_EXPIRED_NOT) {
     match.battleOverTicks ??= arrivalTicks;
+    // The reason 'connection-expired' is for a connection that ends without this packet.
     closeMatch(session, match, '1694', arrivalTicks);
   }
 }
@@ -280,8 +282,9 @@ export function onTime(session: SessionState, match: TrackedMatch, now: bigint):
   if (reconnectKey !== null && mayResume(match) && session.connections.has(reconnectKey)) {
     // While the other connection is open, the match does not begin to settle.
     if (now > match.settleTicks!) match.settleTicks = now;
-    // The clock was set forward if the fight goes on over its first connection, or if the match closed later than any
-    // fight lasts. `unfinishedSeconds` then counts anew from the match's close.
+    // A connection that seems silent for too long is forgotten, and recorded anew under the same key when it speaks
+    // again. So the clock was set forward if the fight goes on over the match's own connection, or if the match closed
+    // later than any fight lasts. `unfinishedSeconds` then counts anew from the match's close.
     const leapt = reconnectKey === connKey || isPast(battleTicks, unfinishedSeconds, closedTicks!);
     if (isPast(leapt ? closedTicks : battleTicks, unfinishedSeconds)) finish(session, match);
   } else if (isPast(match.settleTicks, settleSeconds)) {

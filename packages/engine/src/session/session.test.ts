@@ -109,6 +109,16 @@ test("a new connection's frames are held until the server speaks, or until there
   expect(traffic.session.stats.foreignObservations).toBe(1);
 });
 
+test('the frames that a connection holds go to the match that it opens, and not to the lobby of the match before', () => {
+  const traffic = new Traffic();
+  traffic.wire(50_001).server(PID_PVP_START_BATTLE_NOT, startBody(ID));
+  const next = traffic.wire(50_002);
+  next.client(PID_VERIFY_REQ, [77n]);
+  next.server(PID_RANK_HISTORY_ACK, historyBody([ID]));
+  next.server(PID_ARENA_MATCHING_START_NOT);
+  expect(traffic.look().observations).toMatchObject([{ matchKey: 'match-2' }]);
+});
+
 test('a match takes back the frames that its connection gave to the lobby before', () => {
   const traffic = new Traffic();
   const conn = traffic.wire(50_001);
@@ -380,6 +390,18 @@ test('a fight that seems too long because the clock was set forward can still en
   again.server(PID_BATTLE_NEXT_TURN_NOT);
   traffic.wait(500);
   again.server(PID_BATTLE_END_NOT, endBody(ID));
+  expect(traffic.look().course).toEqual(['match-1 opened in-battle', 'match-1 closed', 'match-1 ended']);
+});
+
+test('a fight can go on over its own connection, which only seemed silent because the clock was set forward', () => {
+  const traffic = new Traffic();
+  const arena = traffic.wire(50_001);
+  arena.server(PID_PVP_START_BATTLE_NOT, startBody(ID));
+  traffic.wait(1700);
+  arena.expire('idle');
+  arena.server(PID_BATTLE_NEXT_TURN_NOT);
+  traffic.wait(200);
+  arena.server(PID_BATTLE_END_NOT, endBody(ID));
   expect(traffic.look().course).toEqual(['match-1 opened in-battle', 'match-1 closed', 'match-1 ended']);
 });
 
