@@ -25,7 +25,7 @@ test.each([
   [[0, 0, 30], 30, 'currentOnly', 'S3', false],
   [[0, 0, 29], 29, 'thin', 'S3', false],
   [[9, 9, 9], 40, 'thin', null, false],
-])('%j rows worth %d: %s', (counts, ess, tier, displaySeasonKey, gapped) => {
+])('%j rows, if they count as %d: %s', (counts, ess, tier, displaySeasonKey, gapped) => {
   const nBySeason = bySeason(...counts);
   const nAll = counts.reduce((sum, count) => sum + count, 0);
   expect(tierOf({ ess, nAll, nBySeason, sourceSeasonsAsc: seasons })).toMatchObject({
@@ -36,10 +36,11 @@ test.each([
 });
 
 test('two bosses swap their favourites only when both lose by it', () => {
-  const boss = (a: number, b: number) =>
+  const boss = (a: number, b: number, c = 0) =>
     new Map([
       ['A', a],
       ['B', b],
+      ['C', c],
     ]);
   const tested = swapTest(
     new Map([
@@ -57,6 +58,12 @@ test('two bosses swap their favourites only when both lose by it', () => {
     [1, 40],
     [2, 25],
   ]);
+  // Boss 2 hardly uses A, but boss 1 uses B nearly as often as boss 2 does.
+  const oneLoses = new Map([
+    [1, boss(12, 8)],
+    [2, boss(1, 10, 9)],
+  ]);
+  expect(swapTest(oneLoses)).toMatchObject({ testable: true, fired: false });
   expect(swapTest(new Map([[1, boss(30, 10)]]))).toMatchObject({ testable: false, fired: false, pairs: [] });
 });
 
