@@ -24,8 +24,9 @@ export async function accessibilityFaults(page: Page, rules?: readonly string[])
 }
 
 /**
- * Runs in the page. The tips in the rows of a list are left out, as the screen that a row opens says the same; so are
- * those of a fight's steps, which can be reached in the selected one.
+ * Runs in the page. Two kinds of tips pass although the keyboard may not reach them: those in the row of a list, which
+ * is a `button` and opens a screen that says the same, and those in a fight's `.step`, which are reached once it is
+ * selected.
  */
 function tipsForMouseOnly(): string[] {
   const reached = 'button, select, summary, label, .step, [data-tips], [tabindex="0"]';

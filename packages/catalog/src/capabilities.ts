@@ -52,6 +52,7 @@ export function betterCapability(a: CapabilityEntry, b: CapabilityEntry): boolea
 /** What makes an entry better, the weightiest first; more is better. */
 function rankOf(cap: CapabilityEntry): number[] {
   const { all, pct = 0, count = 0, stars = 0, turns = 0 } = cap;
+  // An entry has a percentage or a count, never both.
   const size = all ? Number.POSITIVE_INFINITY : Math.max(Math.abs(pct), count);
   return [dependability(cap), cap.wide ? 1 : 0, -stars, size, turns];
 }

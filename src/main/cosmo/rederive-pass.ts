@@ -48,6 +48,7 @@ export function startCosmoRederive(options: CosmoRederiveOptions): CosmoRederive
     totals.failed += failed;
     // Not added up: each step counts all attempts that wait.
     totals.stale = noSchema;
+    // Every step of the store gets something done. Should one ever not, the pass ends instead of running for ever.
     return remaining > 0 && changed + unchanged + pruned + failed > 0;
   };
   let isStopped = false;

@@ -4,9 +4,8 @@ import type { OpponentSummary } from '@orvane/shared';
 import { unitLabel } from '../kit/labels.ts';
 import { rich, t } from '../kit/messages.tsx';
 import { nodeList } from '../kit/node-list.tsx';
-import { gameText } from '../kit/terms.ts';
 import { tipProps } from '../kit/tips.ts';
-import { Plate } from '../kit/units.tsx';
+import { Plate, unitNameProps } from '../kit/units.tsx';
 
 type FieldedUnits = OpponentSummary['mostFielded'];
 
@@ -35,7 +34,7 @@ export function fieldedUnits(units: FieldedUnits) {
   const nodes = units.map((unit) => (
     <span key={unit.templateId} className="fielded-unit">
       {rich('opponents.fielded.unit', {
-        unit: unit.name === null ? unitLabel(unit) : <span {...gameText()}>{unit.name}</span>,
+        unit: <span {...unitNameProps(unit)}>{unitLabel(unit)}</span>,
         n: unit.count,
       })}
     </span>
