@@ -95,9 +95,10 @@ function buildOrHold(
   } catch (error) {
     const text = errorMessage(error);
     const reasons = [`build-failure: ${text}`];
-    for (const { frame, decodeError } of match.frames) {
-      if (!isBattleStart(frame) || decodeError === null) continue;
-      reasons.push(`decode-failure: packet ${frame.packetId} sequence ${frame.sequence}: ${decodeError}`);
+    const start = match.frames.find((att) => isBattleStart(att.frame));
+    if (start && start.decodeError !== null) {
+      const { packetId, sequence } = start.frame;
+      reasons.push(`decode-failure: packet ${packetId} sequence ${sequence}: ${start.decodeError}`);
     }
     holdFinalised(session, match, 'build-failure', reasons, { error: text, frames: all.length });
     return null;

@@ -98,7 +98,8 @@ const MAX_MATCH_HISTORY = 10_000;
 
 function extras(session: SessionState, match: TrackedMatch, all: readonly Attributed[]): MatchExtras {
   // A fight that was given up before the battle's start was a boss fight on the same connection.
-  const fight = match.frames.slice(match.frames.findLastIndex((att) => isBattleStart(att.frame)) + 1);
+  const fight = match.frames.slice(match.frames.findIndex((att) => isBattleStart(att.frame)) + 1);
+  // `all` lacks the actions and choices that came after a reconnect, but not the acknowledgement of a give-up.
   const resumed = all.filter((att) => att.connKey === match.reconnectKey);
   let history: RankHistoryEntry[] | null = null;
   for (const att of all) {
@@ -129,13 +130,10 @@ function namedUid(session: SessionState, match: TrackedMatch) {
   return null;
 }
 
-/** The digest of the first battle start on the match's own connection. Starts that do not decode are passed over. */
+/** The digest of the battle's start; null if the start was not captured or does not decode. */
 export function appliedStart(session: SessionState, match: TrackedMatch): StartDigest | null {
-  for (const att of match.frames) {
-    const digest = isBattleStart(att.frame) ? startDigest(session, att) : null;
-    if (digest !== null) return digest;
-  }
-  return null;
+  const start = match.frames.find((att) => isBattleStart(att.frame));
+  return start ? startDigest(session, start) : null;
 }
 
 // ---- The events that carry a snapshot. ----

@@ -107,7 +107,7 @@ export interface TrackedMatch {
   readonly flowKey: string;
   readonly interfaceId: number;
   readonly tsResolution: number;
-  /** The frames of the match's own connection. */
+  /** The frames of the match's own connection, with one battle start at most: a second one is never kept here. */
   frames: Attributed[];
   /** The lobby's frames while the match owns the lobby. */
   lobby: Attributed[];
