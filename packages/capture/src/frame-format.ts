@@ -60,6 +60,8 @@ export function readFrame(data: Uint8Array, start: number): FrameParts | FramePr
   const end = start + frameLen;
   const footer = end - END_MAGIC.length;
   if (!matchesAt(data, END_MAGIC, footer, END_MAGIC.length)) return BAD_FOOTER;
+  // A number that is cut off is read on into the end magic. So the frame is reported for its missing or wrong body, not
+  // for a damaged number.
   const sequenceAt = start + HEADER_MIN;
   const idAt = varintEnd(data, sequenceAt, 64, end);
   if (idAt < 0) return badVarint(idAt);

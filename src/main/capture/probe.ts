@@ -111,7 +111,8 @@ export function probeFailure(
 
 /**
  * How many whole packet blocks stand at the start of a pcapng stream. Those that the capture reader would refuse count as
- * well: they tell where the game's traffic passes.
+ * well: they tell where the game's traffic passes. Any pcapng stream can be counted, though the probe only asks whether
+ * there is a packet, and `dumpcap` writes one section in this computer's byte order.
  */
 export function countPacketBlocks(bytes: Uint8Array): number {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);

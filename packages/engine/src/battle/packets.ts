@@ -80,6 +80,10 @@ export function lose(
   addIssue(to.issues, `Packet ${packetId} (sequence ${frameSequence}): ${error}`);
 }
 
+/**
+ * Keeps one copy of everything, since the server may repeat a part of the fight after a reconnect. Copies of an action
+ * have the same id; those of a Nova Force use, which has no id, have the same bytes.
+ */
 export function collectPackets(
   frames: readonly BattleFrame[],
   schema: ProtocolSchema,
@@ -100,16 +104,16 @@ export function collectPackets(
       break;
     }
     const place = framePlace(frame);
+    // A skill request comes from the client, all the others from the server.
     if (packetId !== PID_BATTLE_SELECT_SKILL_REQ) serverFlows.add(place.flow);
     const unpacked = unpack(frame, place, unpacker, schema, remarks);
     if (unpacked === null) continue;
     const { body, packet } = unpacked;
     if (SELECTION_PACKET_IDS.has(packetId)) {
-      // The same frame can come twice, and is then one selection.
+      // A frame that is in the list twice is one selection.
       const selection = readSelection(packetId, place, packet, schema, remarks.label);
       selections.set(`${packetId} ${placeKey(place)}`, selection);
     } else if (packetId === PID_BATTLE_USE_NOVA_FORCE_NOT) {
-      // The same use can come in several packets, which then have the same bytes.
       const content = Buffer.from(body.buffer, body.byteOffset, body.length).toString('latin1');
       if (!novas.has(content)) novas.set(content, { packetId, place, packet });
     } else {
