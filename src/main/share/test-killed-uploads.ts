@@ -1,4 +1,5 @@
-// Uploads all matches of a store, until it is killed. The test that kills it reads from its output what was logged.
+// Uploads the matches of a store, unless it is killed before. Its first output tells the test that the upload has begun,
+// its last line how it ended.
 import { writeSync } from 'node:fs';
 import { Store } from '@orvane/store';
 import { installKeypair, shareContext } from './context.ts';
@@ -12,7 +13,7 @@ const uploader = new Uploader({
     store,
     appVersion: '0.1.0',
     clientBuild: null,
-    log: (level, event, fields) => writeSync(1, `${JSON.stringify({ level, event, ...fields })}\n`),
+    log: (_level, event) => writeSync(1, `${event}\n`),
   }),
   origin,
   sharing: () => true,
