@@ -19,12 +19,17 @@ interface FieldedBreakSkill {
 /** By the battle unit that stands for each Break Skill. */
 export type BreakSkillBlocks = ReadonlyMap<number, FieldedBreakSkill>;
 
-export function breakSkillBlocks(log: BattleLogRecord): BreakSkillBlocks {
-  const blocks = new Map<number, FieldedBreakSkill>();
-  const shown = log.actions
+/** What all boards of the fight show, in their order. */
+function shownBreakSkills(log: BattleLogRecord) {
+  return log.actions
     .flatMap(boardsOf)
     .flatMap(({ team, breakSkill }) => (breakSkill ? [{ ...breakSkill, team }] : []));
-  for (const { unitId, team, skillId, level } of [...log.breakSkills, ...shown]) {
+}
+
+export function breakSkillBlocks(log: BattleLogRecord): BreakSkillBlocks {
+  const blocks = new Map<number, FieldedBreakSkill>();
+  // `log.breakSkills` comes first, since what a spawn shows counts before what an earlier board shows.
+  for (const { unitId, team, skillId, level } of [...log.breakSkills, ...shownBreakSkills(log)]) {
     blocks.getOrInsert(unitId, { team, skillId, level });
   }
   return blocks;
@@ -51,7 +56,7 @@ export function breakSkillInfo(
   };
 }
 
-/** Where the fight's start does not name the Break Skills, `log.breakSkills` has them from the boards. */
+/** `log.breakSkills` has each side's from the fight's start, or else from the first board that shows one. */
 export function sideBreakSkill(
   log: BattleLogRecord,
   side: SideName,
@@ -62,7 +67,10 @@ export function sideBreakSkill(
   return fielded ? breakSkillInfo(fielded.skillId, fielded.unitId, fielded.level, view) : null;
 }
 
-/** Why no Break Skill is known for a side: it had none, or the fight does not tell. */
+/**
+ * Why `sideBreakSkill` finds none: the side had none, or the fight does not tell. It does not tell either if only a later
+ * board names one, as the boards then contradict each other.
+ */
 export function unknownBreakSkill(
   log: BattleLogRecord,
   side: SideName,
@@ -71,9 +79,7 @@ export function unknownBreakSkill(
 ): Exclude<BattleLogView['breakSkillsRead'][SideName], 'read'> {
   const spawn = log.actions.find((action) => action.kind === 'spawn');
   const isSpawned = spawn?.after.some(({ team }) => sideOf(team) === side) ?? false;
-  const isNamed = log.actions
-    .flatMap(boardsOf)
-    .some(({ team, breakSkill }) => sideOf(team) === side && breakSkill !== null && breakSkill.skillId > 0);
+  const isNamed = shownBreakSkills(log).some(({ team, skillId }) => sideOf(team) === side && skillId > 0);
   const mayHaveUsedOne = log.actions.some((action) => {
     if (action.kind !== 'skill' || !action.breakSkill) return false;
     const block = blocks.get(action.actorUnitId);
