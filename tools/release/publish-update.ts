@@ -15,6 +15,7 @@ export function publishUpdate(folder: string, { version, installer, keypair }: U
   const program = readFileSync(installer);
   const file = installerFileName(version);
   const sha512 = createHash('sha512').update(program).digest('base64');
+  // The form of a feed names the file and its hash twice, and the application refuses any other form.
   const feed = [
     `version: ${version}`,
     'files:',
@@ -30,6 +31,7 @@ export function publishUpdate(folder: string, { version, installer, keypair }: U
   const bytes = Buffer.from(feed);
   const signature = signRelease({ purpose: 'update-feed', file: UPDATE_FEED_FILE, bytes }, keypair);
   mkdirSync(folder, { recursive: true });
+  // The feed comes last: whoever reads the new one finds its installer and its signature.
   writeFileSync(join(folder, file), program);
   writeFileSync(join(folder, `${UPDATE_FEED_FILE}.sig`), JSON.stringify(signature));
   writeFileSync(join(folder, UPDATE_FEED_FILE), bytes);

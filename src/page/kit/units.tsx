@@ -58,7 +58,10 @@ function draftState({ bannedInDraft, fielded }: UnitSummaryView): string {
 const NAME_ROOM_PX = 46;
 const TEXT_PX = 11;
 
-/** For a name that is too long for one line: whether it has several words, and so can take two lines. */
+/**
+ * For a name that is too long for one line: whether it has several words, and so can take two lines. Only these names
+ * are clipped, as clipping slows down a scrolling list.
+ */
 function nameLength(label: string): 'words' | 'word' | undefined {
   if (estimateTextPx(label, TEXT_PX) <= NAME_ROOM_PX) return undefined;
   return label.includes(' ') ? 'words' : 'word';
@@ -165,7 +168,7 @@ export function TagChips({ tags, small = false }: { tags: readonly string[]; sma
 const TAG_FRAME_PX = 18;
 const MORE_PX = 32;
 
-/** How many tags one line has room for. */
+/** How many tags one line has room for. This is estimated, as only tags that are drawn could be measured. */
 function tagsWithin(tags: readonly string[], roomPx: number): number {
   let used = 0;
   for (const [at, tag] of tags.entries()) {

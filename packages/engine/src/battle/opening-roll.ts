@@ -9,7 +9,10 @@ const ROLL_MAX = 10250;
 const ROLL_ONE = 10000;
 const ROLL_VALUES = ROLL_MAX - ROLL_MIN + 1;
 const GAUGE_FULL = 10000;
-/** How far the gauge in the packet may be from the computed one, without its decimals. */
+/**
+ * How far the gauge in the packet may be from the computed one, without its decimals. It is not known how the game
+ * rounds, and 1 allows for rounding up as well as down.
+ */
 const GAUGE_TOLERANCE = 1;
 /** The speed that a team's leader gains. The speeds in the spawn include it. */
 export const LEADER_SPEED_BONUS = 10;
@@ -29,7 +32,7 @@ interface Speed {
   speed: number;
 }
 
-/** What the gauges tell of a unit's roll: the likeliest value, and the lowest and highest possible one. */
+/** What the gauges tell of a unit's roll: an estimate, and the lowest and highest possible one. */
 interface RollEstimate {
   roll: number;
   low: number;
@@ -90,7 +93,8 @@ function openingContenders(log: BattleLogRecord): { contenders: Contender[]; mov
     // The unit that takes the turn had a full gauge, whatever the board shows afterwards.
     const gauge = unitId === turn.unitId ? GAUGE_FULL : gauges.get(unitId);
     if (gauge === undefined || speed <= 0) return [];
-    // `log.units` has only the last spawn's units, so a unit of the first spawn may be missing there.
+    // A ranked fight has one spawn, and `log.units` are its units. If there is another, they are the last one's, and a
+    // unit of the first may be missing.
     const unit = log.units.find((candidate) => candidate.unitId === unitId);
     return [{ unitId, team: unit?.team ?? team, speed, gauge, leader: unit?.leader ?? null }];
   });
@@ -118,8 +122,8 @@ function rollInterval(unit: Contender, mover: Contender, moverRoll: number): Int
 }
 
 /**
- * Finds the rolls that explain all gauges. Of several possibilities, the likeliest has its mean nearest to `ROLL_ONE`.
- * Null if there is none.
+ * Finds the rolls that explain all gauges. Null if there are none. Usually many do, and nothing tells which of them
+ * were rolled: as a rule of thumb, the estimate takes those whose mean is nearest to `ROLL_ONE`.
  */
 function estimateRolls(
   contenders: readonly Contender[],
