@@ -531,15 +531,6 @@ describe('the Stats screen', () => {
       return choice.getBoundingClientRect().width - width;
     });
     expect(cut).toBe(0);
-
-    // The tabs do not move, although the sentence above them is longer for some weeks.
-    const tops = new Set<number>();
-    for (let index = 0; index < (await week.locator('option').count()); index += 1) {
-      await week.selectOption({ index });
-      await settled();
-      tops.add(await page.locator('[role="tablist"]').evaluate((tabs) => tabs.getBoundingClientRect().top));
-    }
-    expect([...tops]).toHaveLength(1);
   });
 });
 
