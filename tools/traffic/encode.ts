@@ -27,12 +27,15 @@ export interface Protocol {
 const loaded = new Map<number, Protocol>();
 
 /** The protocol that was in force at the time `ms`, or the given generation, counted from 1. */
-export function protocolAt(ms: number, generation?: number): Protocol {
-  const number = generation ?? GENERATIONS.findLastIndex(({ fromMs }) => fromMs === null || fromMs <= ms) + 1;
-  return loaded.getOrInsertComputed(number, () => {
-    const file = new URL(`../../${PROTOCOL_DIR}/${GENERATIONS[number - 1]!.file}`, import.meta.url);
+export function protocolAt(ms: number, generation = generationAt(ms)): Protocol {
+  return loaded.getOrInsertComputed(generation, () => {
+    const file = new URL(`../../${PROTOCOL_DIR}/${GENERATIONS[generation - 1]!.file}`, import.meta.url);
     return createProtocol(JSON.parse(readFileSync(file, 'utf8')));
   });
+}
+
+export function generationAt(ms: number): number {
+  return GENERATIONS.findLastIndex(({ fromMs }) => fromMs === null || fromMs <= ms) + 1;
 }
 
 export function createProtocol(file: ProtocolFile): Protocol {

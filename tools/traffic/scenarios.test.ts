@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { decodeCapture } from './decode.ts';
 import {
   captureBytes,
   playScenario,
@@ -105,6 +106,13 @@ test('a season meets many opponents and every Champion often enough', () => {
   const counts = [...players.values()].map(({ size }) => size);
   expect(counts.filter((count) => count >= 30).length).toBeGreaterThan(3);
   expect(counts.filter((count) => count >= 10).length).toBeGreaterThan(20);
+});
+
+test('a season in one file can be read even if the protocol changes during it', () => {
+  const season = [...playSeason({ start: Date.UTC(2026, 10, 11), matches: 2, perEvening: 1 })];
+  const played = season.flatMap(({ matches }) => matches.map(({ matchId }) => matchId));
+  const read = decodeCapture(captureBytes(season)).matches;
+  expect(read.map(({ matchId }) => BigInt(matchId!))).toEqual(played);
 });
 
 test('faults change only what they name', () => {

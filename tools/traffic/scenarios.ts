@@ -1,6 +1,7 @@
 // The scenarios by name, and whole seasons of evenings.
 import { Rng } from '../../src/main/fixture/rng.ts';
 import { raids } from '../gamedata/world.ts';
+import { generationAt } from './encode.ts';
 import { playEvening } from './evening.ts';
 import { newCareer } from './lobby.ts';
 import type { ActivityPlan, EveningPlan, MatchPlan, Played, SeasonPlan } from './types.ts';
@@ -60,27 +61,26 @@ export function playScenario(name: ScenarioName, plan: Omit<EveningPlan, 'activi
   return playEvening({ ...SCENARIOS[name], ...plan });
 }
 
-/** Evening after evening; each is played only when it is asked for. */
+/**
+ * Evening after evening; each is played only when it is asked for. All speak the protocol of the first one, because a
+ * file that holds them is read with a single protocol.
+ */
 export function* playSeason(plan: SeasonPlan = {}): Generator<Played> {
-  const { seed = 1, start = SEASON_START, matches = 300, perEvening = 7, generation } = plan;
+  const { seed = 1, start = SEASON_START, matches = 300, perEvening = 7 } = plan;
   const random = new Rng(seed);
   const career = newCareer();
   let left = matches;
+  let generation: number | undefined;
   for (let day = 0; left > 0; day += 1) {
     const count = Math.min(left, random.int(Math.ceil(perEvening / 2), Math.floor(perEvening * 1.5)));
     left -= count;
     const activities = Array.from({ length: count }, () => anyMatch(random)).flatMap((next) =>
       random.chance(0.08) ? [anyAttempt(random), next] : [next],
     );
-    yield playEvening(
-      {
-        seed: random.int(0, 0x7fffffff),
-        start: start + day * DAY_MS + random.int(17 * HOUR_MS, 21 * HOUR_MS),
-        activities,
-        ...(generation === undefined ? {} : { generation }),
-      },
-      career,
-    );
+    const eveningSeed = random.int(0, 0x7fffffff);
+    const begin = start + day * DAY_MS + random.int(17 * HOUR_MS, 21 * HOUR_MS);
+    generation ??= generationAt(begin);
+    yield playEvening({ seed: eveningSeed, start: begin, activities, generation }, career);
   }
 }
 

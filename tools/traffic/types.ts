@@ -199,11 +199,6 @@ export interface SeasonPlan {
   matches?: number;
   /** Matches of an evening, on average. Default 7. */
   perEvening?: number;
-  /**
-   * The protocol generation of the whole season, so that it can be written into one file. When absent, each evening has
-   * the generation of its date.
-   */
-  generation?: number;
 }
 
 /** One evening: what is played on one lobby connection, in order. */
