@@ -36,6 +36,6 @@ export type * from './src/pve/types.ts';
 export { ServerFloods } from './src/server-floods.ts';
 export { serverTimeMs } from './src/server-time.ts';
 export { Session } from './src/session/session.ts';
-export { EVIDENCE_SLICE_INCOMPLETE, warningsWithSlice } from './src/session/write-slice.ts';
+export { EVIDENCE_SLICE_INCOMPLETE, tellsOfNoSlice, warningsWithSlice } from './src/session/write-slice.ts';
 export { dumpsJson, hashJson, or, pyJsonDumps, truthy, ValueError } from './src/stored-json.ts';
 export type * from './src/types.ts';

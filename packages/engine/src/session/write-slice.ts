@@ -16,11 +16,15 @@ import { matchIdText, warn } from './warnings.ts';
 
 /** The beginning of the warning that a slice lacks packets. */
 export const EVIDENCE_SLICE_INCOMPLETE = 'evidence slice incomplete';
-const NOT_WRITTEN = /^evidence slice for \S+ not written: /;
+
+/** Whether a warning says that a match's slice could not be written. */
+export function tellsOfNoSlice(warning: string): boolean {
+  return /^evidence slice for \S+ not written: /.test(warning);
+}
 
 /** The warnings of a match that has got a slice after all, without those that say that none was written. */
 export function warningsWithSlice(warnings: readonly string[]): string[] {
-  return warnings.filter((text) => !NOT_WRITTEN.test(text));
+  return warnings.filter((text) => !tellsOfNoSlice(text));
 }
 
 /** `own` are the frames that the slice is to hold, `others` those of other game modes around them. */

@@ -1,7 +1,7 @@
 // Records the evidence slice of a match as it lies on the disk, and tells whether a match still lacks its slice.
 import { lstatSync } from 'node:fs';
 import { sha256Hex } from '@orvane/base';
-import { warningsWithSlice } from '@orvane/engine';
+import { tellsOfNoSlice } from '@orvane/engine';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger } from '../driver.ts';
 import { resolveEvidencePath } from '../evidence-paths.ts';
@@ -58,10 +58,7 @@ export function awaitsSlice({ driver, dataDir }: StoreContext, matchId: SqlInteg
     .get(idOf(matchId));
   if (!match) return true;
   const { evidence_path: path, bytes } = match;
-  if (path === null) {
-    const warnings = textList(match.warnings);
-    return warningsWithSlice(warnings).length < warnings.length;
-  }
+  if (path === null) return textList(match.warnings).some(tellsOfNoSlice);
   const file = lstatSync(resolveEvidencePath(dataDir, path), { throwIfNoEntry: false });
   return file === undefined || (bytes !== null && file.size !== bytes);
 }
