@@ -1,5 +1,5 @@
-// The stats a Champion fights with, worked out from its build as the game does: level 200 and full resonance, and in
-// ranked play only a tenth of what grows with the account. Tests hold the application's own figures against these.
+// The stats a Champion fights with, worked out from its build as the game does, at level 200 and with full resonance.
+// Tests hold the application's own figures against these.
 import { readFileSync } from 'node:fs';
 import type { Build } from './types.ts';
 
@@ -61,7 +61,10 @@ const JOURNEY: Record<string, [number, number, number]> = {
   assassin: [1.2, 0.9, 0.9],
 };
 
-/** In ranked play, only a tenth of a Champion's growth counts. */
+/**
+ * Ranked play counts only a tenth of the points that level, Journey, resonance, affection and gear add to ATK, HP and
+ * DEF. What they add in percent counts in full.
+ */
 export const rankedSheet = (build: Build) => sheetOf(build, 0.1);
 export const raidSheet = (build: Build) => sheetOf(build, 1);
 
@@ -118,6 +121,7 @@ function sheetOf(build: Build, share: number): Sheet {
 
   const [forAtk, forHp, forDef] = JOURNEY[character.class]!;
   const [strength = 0, vitality = 0, endurance = 0] = build.journey;
+  // `packages/stats/src/combat-stats.ts` has a name for each part of this sum.
   const grown = (stat: string, journey: number) => {
     const rate = 1 + build.sigil * 0.02 + (added[`${stat}_rate`] ?? 0);
     const core =

@@ -1,4 +1,5 @@
-// Finds and ends a capture that a crashed application left running, by the record kept of each running child.
+// Finds and ends a capture that a crashed application left running, by the record kept of each running child. The
+// capture program only notices that nobody reads it when it writes the next packet: without the game, it runs on.
 
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { type CommandRunner, errorCode, errorMessage, isPlainObject, runCommand } from '@orvane/base';

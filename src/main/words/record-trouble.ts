@@ -1,30 +1,28 @@
-// Why the player's record cannot be read or written, in words that say what to do.
+// Why the player's record cannot be read or written. There are two sets of texts: full sentences that say what to do
+// (`error.record.*`), and short reasons that stand within another sentence (`error.reason.*`).
 import { errorMessage } from '@orvane/base';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { DATABASE_FILE, StoreError } from '@orvane/store';
 
 export type Trouble = 'disk-full' | 'no-access' | 'locked' | 'damaged' | 'disk-error';
 
-/**
- * By the system's error codes and SQLite's numbers. 26 means that the file is no database at all. With 4874, SQLite
- * could not grow its shared memory, which is all that it tells of a disk without any room left.
- */
+/** By the system's error codes and SQLite's numbers. */
 const TROUBLES: Readonly<Record<string | number, Trouble>> = {
   ENOSPC: 'disk-full',
   EDQUOT: 'disk-full',
-  13: 'disk-full',
+  13: 'disk-full', // SQLITE_FULL
+  // SQLITE_IOERR_SHMSIZE: shared memory could not grow, which is all that SQLite tells of a disk without any room left.
   4874: 'disk-full',
   EACCES: 'no-access',
   EPERM: 'no-access',
   EROFS: 'no-access',
-  8: 'no-access',
-  14: 'no-access',
-  5: 'locked',
-  6: 'locked',
-  11: 'damaged',
-  26: 'damaged',
-  // A full disk quota is reported as 10, too.
-  10: 'disk-error',
+  8: 'no-access', // SQLITE_READONLY
+  14: 'no-access', // SQLITE_CANTOPEN
+  5: 'locked', // SQLITE_BUSY
+  6: 'locked', // SQLITE_LOCKED
+  11: 'damaged', // SQLITE_CORRUPT
+  26: 'damaged', // SQLITE_NOTADB
+  10: 'disk-error', // SQLITE_IOERR, also for a full disk quota
 };
 
 interface SystemError {

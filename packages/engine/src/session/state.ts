@@ -124,7 +124,10 @@ export interface TrackedMatch {
   hasStart: boolean;
   /** When the server let the match's connection go, or sent the next battle over it. The match may have closed earlier. */
   battleOverTicks: bigint | null;
-  /** The connection on which the fight went on after the match's own was lost. */
+  /**
+   * The connection on which the fight went on after the match's own was lost. It can be the match's own, forgotten after
+   * a long silence and recorded anew.
+   */
   reconnectKey: string | null;
   closedTicks: bigint | null;
   /**

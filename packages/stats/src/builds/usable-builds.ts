@@ -1,4 +1,5 @@
-// Finds the builds that are malformed, and keeps those that the fold can use.
+// Finds the builds that are malformed, and keeps those that the fold can use. Teams and findings have the form of a
+// boss's board, with several units to a team; ranked builds come as teams of one, and need neither `unitRefs` nor `fuse`.
 import { SIGIL_MAX } from '../stat-keys.ts';
 import { inRange } from '../values.ts';
 import { slotOfEquipId } from './gear-keys.ts';
@@ -31,7 +32,7 @@ interface InvariantsResult {
   violations: Violation[];
   /** The violating units, by the name that `unitRefOf` gives them, to find them on their boards. */
   unitRefs: Set<string>;
-  /** Whether so many units are violating that the boards cannot be trusted. Ranked builds have a fuse of their own. */
+  /** Whether so many units are violating that the boards cannot be trusted. The builds report asks `blowsFuse` about hard ones only. */
   fuse: boolean;
 }
 
