@@ -68,8 +68,8 @@ export function sideBreakSkill(
 }
 
 /**
- * Why `sideBreakSkill` finds none: the side had none, or the fight does not tell. It does not tell either if only a later
- * board names one, as the boards then contradict each other.
+ * Why `sideBreakSkill` finds none: the side had none, or the fight does not tell. It does not tell either if only a
+ * later board names one, as the boards then contradict each other.
  */
 export function unknownBreakSkill(
   log: BattleLogRecord,
