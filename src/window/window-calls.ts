@@ -1,7 +1,7 @@
 // What the main process asks of the window's own document, and the plain data that goes with it.
 
 /** Words with their language: Chinese and Japanese share characters, but draw them differently. */
-export interface MarkedWords {
+interface MarkedWords {
   lang: string;
   text: string;
 }

@@ -163,8 +163,9 @@ export class LiveControl {
     const probe = factory.createProbe(dumpcapPath);
     let route: DumpcapInterface | null = null;
     let looks = 0;
-    while (silenceTimerMs !== null && !signal.aborted) {
+    while (silenceTimerMs !== null) {
       await sleep(silenceTimerMs, undefined, { ref: false });
+      if (signal.aborted) return;
       try {
         const connectedNow = connectedAdapters();
         if (connectedNow !== connected) looks = LOOKS_AFTER_CHANGE;
