@@ -39,6 +39,7 @@ export function UnitCard({ unit, side, defaultOpen, compare, tone = side, onTogg
       className="unit-card"
       data-side={tone ?? undefined}
       open={open}
+      // The browser's own search opens a card in which it finds something.
       onToggle={(event) => toggle(event.currentTarget.open)}
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a summary is a control, also for the keyboard */}
