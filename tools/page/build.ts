@@ -1,6 +1,6 @@
-// Builds the page into `dist/page`, together with the scripts of the window around it. During a build, whoever reads
-// that folder sees the whole old page or the whole new one.
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+// Builds the page into `dist/page`, together with the scripts of the window around it. The folder is replaced at the
+// end, so that it never holds half a page.
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { renameRetrying } from '@orvane/base';
 import { build } from 'vite';
@@ -28,11 +28,7 @@ try {
   mkdirSync(join(fresh, 'window'));
   for (const [name, source] of Object.entries(WINDOW_SCRIPTS))
     writeFileSync(join(fresh, 'window', name), await browserScript(new URL(source, import.meta.url)));
-  try {
-    renameRetrying(BUILT_PAGE, old);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
-  }
+  if (existsSync(BUILT_PAGE)) renameRetrying(BUILT_PAGE, old);
   renameRetrying(fresh, BUILT_PAGE);
 } finally {
   rmSync(old, { recursive: true, force: true });

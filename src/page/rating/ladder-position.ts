@@ -13,7 +13,7 @@ export interface LadderPosition {
 
 /** A tier's name and division, from a key such as "grandMaster-5". */
 export function tierParts({ key }: Pick<TierMark, 'key'>): { tier: string; division: number | null } {
-  const [, tier, digits] = /^(.+)-(\d+)$/s.exec(key) ?? [];
+  const [, tier, digits] = /^(.+)-(\d+)$/.exec(key) ?? [];
   return tier === undefined ? { tier: key, division: null } : { tier, division: Number(digits) };
 }
 
