@@ -72,10 +72,7 @@ async function reply(kind: string): Promise<unknown> {
 process.on('message', async ({ kind, id, value }: { kind: string; id: number; value: string }) => {
   replies.emit(kind, value);
   if (kind === 'close') await window?.close();
-  if (kind === 'fault')
-    setImmediate(() => {
-      throw new Error(value);
-    });
+  if (kind === 'fault') throw new Error(value);
   if (kind !== 'evaluate') return;
   try {
     tell({ kind: 'value', id, value: await window?.page.evaluate(value) });
