@@ -15,6 +15,7 @@ export const INTAKE_LIMITS: IntakeLimits = {
 
 const FILE_NAME = /^[A-Za-z0-9][A-Za-z0-9 ._()-]{0,122}\.json$/;
 
+/** Whether a bundle may have this name. The ending ".evidence.json" is that of the manifests beside the bundles. */
 export function isIntakeFileName(name: string): boolean {
   return FILE_NAME.test(name) && !/\.evidence\.json$/i.test(name);
 }
