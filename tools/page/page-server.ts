@@ -57,7 +57,6 @@ function hotMessages(): Plugin {
       stir: Promise.withResolvers(),
       gone: setTimeout(close, GONE_MS),
     };
-    socket.addEventListener('open', () => line.stir.resolve());
     socket.addEventListener('message', ({ data }) => {
       line.messages.push(data);
       line.stir.resolve();
