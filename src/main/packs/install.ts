@@ -34,8 +34,8 @@ interface PackInstall {
 /** Leaves the whole pack in its folder, or fails with the reason for the player and leaves nothing. */
 export async function installPack(install: PackInstall): Promise<void> {
   const { folder, manifest, signed } = install;
-  // A download that was cut off may have left files here. The player's own folders are safe: a pack's number is far
-  // from one like 2026.
+  // A download that was cut off may have left files here. It is never a folder of the player's, such as the
+  // "2026" of which `installed.ts` tells: packs are counted from 1 up.
   await rm(folder, { recursive: true, force: true });
   makeFolder(dirname(folder));
   try {

@@ -65,6 +65,7 @@ export function tipProps({ title, meta = [], body, tone, pin }: TipContent): Tip
 export function tipItem(content: TipContent): TipItem {
   const tip = tipProps(content);
   if (tip['data-tip'] === undefined) return tip;
+  // The title mostly repeats what the element itself says.
   const spoken = tipText({ ...content, title: null });
   return spoken === '' ? tip : { ...tip, 'aria-description': spoken };
 }
