@@ -110,7 +110,7 @@ test('a skill counts at its level, and spread over all enemies or as a counter',
   const damageOf = (changes: Partial<SkillDamageFact>) =>
     rotationDamage({ atk: 1000 }, rotationSkills([{ ...special, ...changes }]), 'ranked');
   const dmgBonusByLevel = [0, 10, 20, 30, 40, 50, 60, 70];
-  // 1000 * 0.9 * 1.85 / 2 = 832.5
+  // 1000 * 0.9 * 1.85 / 2 = 832.5, before the level's bonus. A level that is unknown counts as 7.
   expect(damageOf({ dmgBonusByLevel, level: 2 })).toBe(915);
   expect(damageOf({ dmgBonusByLevel, level: 99 })).toBe(1415);
   expect(damageOf({ dmgBonusByLevel, level: null })).toBe(1332);

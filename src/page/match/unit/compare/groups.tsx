@@ -139,8 +139,8 @@ function knownPotential(id: number, ours: Board, theirs: Board): CompareRow {
     label: name === null ? `#${id}` : <span {...gameText()}>{name}</span>,
     left: cell(left, ours),
     right: cell(right, theirs),
-    ...(isComparable ? verdict(lacking.length > 0 || left?.level !== right?.level) : UNKNOWN),
-    idUnknown: !isComparable && lacking.some(({ absence }) => absence === 'unknown'),
+    ...(isComparable ? verdict(left?.level !== right?.level) : UNKNOWN),
+    idUnknown: lacking.some(({ absence }) => absence === 'unknown'),
   };
 }
 
