@@ -19,15 +19,7 @@ export { buildPlacedMatch } from './src/match/build-record.ts';
 export { digestStart } from './src/match/extras.ts';
 export { enrichGear, type NamedGear, parseLookups } from './src/match/lookups.ts';
 export { decodeKnownFrame, packetClassForId } from './src/match/readers.ts';
-export {
-  BATTLE_PACKET_IDS,
-  PID_BATTLE_NEXT_TURN_ACK,
-  PID_BATTLE_SELECT_SKILL_ACK,
-  PID_BATTLE_SELECT_SKILL_NOT,
-  PID_BATTLE_SELECT_SKILL_REQ,
-  PID_BATTLE_START_NOT,
-  PID_BATTLE_USE_NOVA_FORCE_NOT,
-} from './src/packet-ids.ts';
+export { BATTLE_PACKET_IDS } from './src/packet-ids.ts';
 export { derivePveAttempt } from './src/pve/derive.ts';
 export { NO_FIGHT } from './src/pve/fight.ts';
 export { PVE_MODES } from './src/pve/modes.ts';

@@ -1,20 +1,14 @@
-// The ids of battle and arena packets that the capture room does not define, and how to tell them from lobby packets.
-import { PID_BATTLE_NEXT_TURN_NOT } from '@orvane/capture';
-
-export const PID_BATTLE_START_NOT = 604;
-export const PID_BATTLE_NEXT_TURN_ACK = 607;
-export const PID_BATTLE_SELECT_SKILL_REQ = 609;
-export const PID_BATTLE_SELECT_SKILL_ACK = 610;
-export const PID_BATTLE_SELECT_SKILL_NOT = 611;
-export const PID_BATTLE_USE_NOVA_FORCE_NOT = 630;
-export const PID_DRAFT_SNAPSHOT = 1628;
-export const PID_PRE_BAN_REQ = 1629;
-export const PID_PRE_BAN_ACK = 1630;
-export const PID_DRAFT_BAN_REQ = 1635;
-export const PID_DRAFT_BAN_ACK = 1636;
-export const PID_ARENA_VERIFY_ACK = 1688;
-export const PID_ARENA_MATCHING_START_NOT = 1690;
-export const PID_ARENA_CONNECTION_EXPIRED_NOT = 1694;
+// Which packets belong to a battle, to its draft and to the arena.
+import {
+  PID_BATTLE_NEXT_TURN_ACK,
+  PID_BATTLE_NEXT_TURN_NOT,
+  PID_BATTLE_SELECT_SKILL_ACK,
+  PID_BATTLE_SELECT_SKILL_NOT,
+  PID_BATTLE_SELECT_SKILL_REQ,
+  PID_BATTLE_START_NOT,
+  PID_BATTLE_USE_NOVA_FORCE_NOT,
+  PID_DRAFT_SNAPSHOT,
+} from '@orvane/capture';
 
 /** The first and the last id of the draft's packets. */
 export const DRAFT_FIRST = PID_DRAFT_SNAPSHOT;

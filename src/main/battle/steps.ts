@@ -1,16 +1,16 @@
 // Tells a fight step by step, each with the board as it stands after it.
-import {
-  type BattleAction,
-  type BattleLogRecord,
-  type Label,
-  type LuckEvent,
-  PID_BATTLE_SELECT_SKILL_NOT,
-  type ResultAction,
-  type SkillAction,
-  type TeamName,
-  type TeamSnapshot,
-  type TurnAction,
-  type UnitState,
+import { PID_BATTLE_SELECT_SKILL_NOT } from '@orvane/capture';
+import type {
+  BattleAction,
+  BattleLogRecord,
+  Label,
+  LuckEvent,
+  ResultAction,
+  SkillAction,
+  TeamName,
+  TeamSnapshot,
+  TurnAction,
+  UnitState,
 } from '@orvane/engine';
 import type { AttemptOutcome, BattleLogStep, Board, ChanceKind, SideName, StepEvent } from '@orvane/shared';
 import type { CatalogView } from '../catalog/view-types.ts';

@@ -1,7 +1,13 @@
 import {
   collectCaptureFrames,
   type FrameEvent,
+  PID_BATTLE_NEXT_TURN_ACK,
   PID_BATTLE_NEXT_TURN_NOT,
+  PID_BATTLE_SELECT_SKILL_ACK,
+  PID_BATTLE_SELECT_SKILL_NOT,
+  PID_BATTLE_SELECT_SKILL_REQ,
+  PID_BATTLE_START_NOT,
+  PID_BATTLE_USE_NOVA_FORCE_NOT,
   PID_PVP_START_BATTLE_NOT,
   PID_RANK_PVP_DATA_ACK,
 } from '@orvane/capture';
@@ -10,14 +16,6 @@ import { captureBytes } from '../../../../tools/traffic/capture.ts';
 import type { Value } from '../../../../tools/traffic/encode.ts';
 import { playEvening } from '../../../../tools/traffic/evening.ts';
 import type { EveningPlan, PlayedFight } from '../../../../tools/traffic/types.ts';
-import {
-  PID_BATTLE_NEXT_TURN_ACK,
-  PID_BATTLE_SELECT_SKILL_ACK,
-  PID_BATTLE_SELECT_SKILL_NOT,
-  PID_BATTLE_SELECT_SKILL_REQ,
-  PID_BATTLE_START_NOT,
-  PID_BATTLE_USE_NOVA_FORCE_NOT,
-} from '../packet-ids.ts';
 import { refilled, schema } from '../test-frames.ts';
 import { buildBattleLog } from './log.ts';
 import { openingSpeedRoll } from './opening-roll.ts';

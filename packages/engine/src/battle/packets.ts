@@ -7,21 +7,18 @@ import {
   type DecodedObject,
   type NonFiniteCounter,
   orderedValues,
+  PID_BATTLE_NEXT_TURN_ACK,
   PID_BATTLE_NEXT_TURN_NOT,
+  PID_BATTLE_SELECT_SKILL_REQ,
+  PID_BATTLE_START_NOT,
+  PID_BATTLE_USE_NOVA_FORCE_NOT,
   type ProtocolSchema,
   pyIsInt,
 } from '@orvane/capture';
 import { addIssue, listOf } from '../decoded-values.ts';
 import { MAX_FIGHT_ACTIONS, Unpacker } from '../fight-limits.ts';
 import { decodeKnownBody, packetClassForId } from '../match/readers.ts';
-import {
-  BATTLE_ACTION_IDS,
-  PID_BATTLE_NEXT_TURN_ACK,
-  PID_BATTLE_SELECT_SKILL_REQ,
-  PID_BATTLE_START_NOT,
-  PID_BATTLE_USE_NOVA_FORCE_NOT,
-  SELECTION_PACKET_IDS,
-} from '../packet-ids.ts';
+import { BATTLE_ACTION_IDS, SELECTION_PACKET_IDS } from '../packet-ids.ts';
 import { type FramePlace, framePlace, lobbyBattleFrames, placeKey } from './frames.ts';
 import { type RawSelection, readSelection } from './selections.ts';
 import type { Labeller } from './snapshots.ts';

@@ -1,12 +1,15 @@
 // Finds the skill that each of the players' skill selections led to.
 import { firstPast } from '@orvane/base';
-import { at, type Decoded, orderedValues, type ProtocolSchema } from '@orvane/capture';
-import { addIssue } from '../decoded-values.ts';
 import {
+  at,
+  type Decoded,
+  orderedValues,
   PID_BATTLE_SELECT_SKILL_ACK,
   PID_BATTLE_SELECT_SKILL_NOT,
   PID_BATTLE_SELECT_SKILL_REQ,
-} from '../packet-ids.ts';
+  type ProtocolSchema,
+} from '@orvane/capture';
+import { addIssue } from '../decoded-values.ts';
 import { comparePlaces, type FramePlace, placeKey } from './frames.ts';
 import { type Labeller, numberOf } from './snapshots.ts';
 import type { BattleAction, Label, SkillAction, SkillSelection } from './types.ts';

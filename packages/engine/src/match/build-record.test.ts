@@ -3,6 +3,10 @@ import {
   type FrameEvent,
   PID_BATTLE_END_NOT,
   PID_BATTLE_NEXT_TURN_NOT,
+  PID_DRAFT_BAN_ACK,
+  PID_DRAFT_SNAPSHOT,
+  PID_PRE_BAN_ACK,
+  PID_PRE_BAN_REQ,
   PID_PVP_START_BATTLE_NOT,
   PID_RANK_HISTORY_ACK,
   PID_RANK_PVP_DATA_ACK,
@@ -13,7 +17,6 @@ import { captureBytes } from '../../../../tools/traffic/capture.ts';
 import { playEvening } from '../../../../tools/traffic/evening.ts';
 import { lz4Frame } from '../../../../tools/traffic/lz4.ts';
 import type { PlayedSide } from '../../../../tools/traffic/types.ts';
-import { PID_DRAFT_BAN_ACK, PID_DRAFT_SNAPSHOT, PID_PRE_BAN_ACK, PID_PRE_BAN_REQ } from '../packet-ids.ts';
 import { lookups, protocol, refilled, schema } from '../test-frames.ts';
 import type { MatchBuildOptions, SideRecord, UnitRecord } from '../types.ts';
 import { buildPlacedMatch } from './build-record.ts';

@@ -14,6 +14,11 @@ import {
   PID_ARENA_MATCH_NOT,
   PID_BATTLE_END_NOT,
   PID_BATTLE_NEXT_TURN_NOT,
+  PID_DRAFT_BAN_ACK,
+  PID_DRAFT_BAN_REQ,
+  PID_DRAFT_SNAPSHOT,
+  PID_PRE_BAN_ACK,
+  PID_PRE_BAN_REQ,
   PID_PVP_START_BATTLE_NOT,
   PID_RANK_HISTORY_ACK,
   PID_RANK_PVP_DATA_ACK,
@@ -28,13 +33,6 @@ import {
 } from '@orvane/capture';
 import { addIssue, firstList, valueAt } from '../decoded-values.ts';
 import { Unpacker } from '../fight-limits.ts';
-import {
-  PID_DRAFT_BAN_ACK,
-  PID_DRAFT_BAN_REQ,
-  PID_DRAFT_SNAPSHOT,
-  PID_PRE_BAN_ACK,
-  PID_PRE_BAN_REQ,
-} from '../packet-ids.ts';
 import type {
   DecodedMatch,
   MatchBuildOptions,

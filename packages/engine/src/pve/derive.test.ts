@@ -2,20 +2,21 @@
 import {
   FeederChain,
   PID_BATTLE_END_NOT,
+  PID_BATTLE_LOAD_ACK,
   PID_BATTLE_LOAD_COMPLETE_REQ,
+  PID_BATTLE_LOAD_REQ,
   PID_BATTLE_NEXT_TURN_NOT,
+  PID_BATTLE_START_NOT,
 } from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { captureBytes } from '../../../../tools/traffic/capture.ts';
 import { playEvening } from '../../../../tools/traffic/evening.ts';
 import { withUndecodable } from '../../../../tools/traffic/faults.ts';
 import type { ActivityPlan, CaptureOptions, Played } from '../../../../tools/traffic/types.ts';
-import { PID_BATTLE_START_NOT } from '../packet-ids.ts';
 import { Session } from '../session/session.ts';
 import { lookups, schema } from '../test-frames.ts';
 import { derivePveAttempt } from './derive.ts';
 import { resolvePveModes } from './modes.ts';
-import { PID_BATTLE_LOAD_ACK, PID_BATTLE_LOAD_REQ } from './readers.ts';
 import { PveTracker } from './tracker.ts';
 import type { PveAttempt, PveAttemptInput, PveInfo, PveOrphan, PveTrackerOptions } from './types.ts';
 

@@ -3,15 +3,15 @@ import {
   type DecodedObject,
   PID_BATTLE_END_NOT,
   PID_BATTLE_GIVEUP_ACK,
+  PID_BATTLE_LOAD_REQ,
+  PID_BATTLE_START_NOT,
   type ProtocolSchema,
 } from '@orvane/capture';
 import { buildBattleLog } from '../battle/log.ts';
-import { PID_BATTLE_START_NOT } from '../packet-ids.ts';
 import { checkAttempt, GIVE_UP, pveOutcome } from './checks.ts';
 import { pveFightOf } from './fight.ts';
 import { resolvePveModes } from './modes.ts';
 import {
-  PID_BATTLE_LOAD_REQ,
   read,
   readEndFacts,
   readGiveUp,

@@ -1,9 +1,15 @@
 // The game modes with boss fights. Their packets are known by name, and their ids are looked up in each generation of
 // the protocol.
-import { enumValues, type ProtocolSchema, schemaVersionOf } from '@orvane/capture';
+import {
+  enumValues,
+  PID_BATTLE_LOAD_ACK,
+  PID_DECK_SET_REQ,
+  type ProtocolSchema,
+  schemaVersionOf,
+} from '@orvane/capture';
 import type { Path } from '../decoded-values.ts';
 import { fieldTypeAt } from '../match/readers.ts';
-import { PID_BATTLE_LOAD_ACK, PID_DECK_SET_REQ, POSITIONS } from './readers.ts';
+import { POSITIONS } from './readers.ts';
 import type { PveMode, PveModeRow } from './types.ts';
 
 export const PVE_MODES: readonly PveModeRow[] = [

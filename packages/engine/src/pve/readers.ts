@@ -7,6 +7,7 @@ import {
   type EncodedPacket,
   type EnumValue,
   orderedValues,
+  PID_DECK_SET_ACK,
   type ProtocolSchema,
 } from '@orvane/capture';
 import { enumOf, listOf, type Path, typedValues, valueAt } from '../decoded-values.ts';
@@ -22,11 +23,6 @@ import type {
   SpawnRosterEntry,
   StartRequestFacts,
 } from './types.ts';
-
-export const PID_BATTLE_LOAD_REQ = 600;
-export const PID_BATTLE_LOAD_ACK = 601;
-export const PID_DECK_SET_REQ = 1216;
-export const PID_DECK_SET_ACK = 1217;
 
 /**
  * The fields by which fights are followed: whether a start was accepted, and which battle or deck a packet is about.

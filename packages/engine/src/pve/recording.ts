@@ -7,14 +7,17 @@ import {
   type FrameEvent,
   PID_BATTLE_END_NOT,
   PID_BATTLE_GIVEUP_ACK,
+  PID_BATTLE_GIVEUP_REQ,
+  PID_BATTLE_LOAD_COMPLETE_ACK,
   PID_BATTLE_LOAD_COMPLETE_REQ,
+  PID_BATTLE_LOAD_REQ,
   type ProtocolSchema,
 } from '@orvane/capture';
 import { packetClassForId } from '../match/readers.ts';
 import { BATTLE_ACTION_IDS } from '../packet-ids.ts';
 import type { ServerFloods } from '../server-floods.ts';
 import { derivePveAttempt } from './derive.ts';
-import { PID_BATTLE_LOAD_REQ, read, readInfo, readLoadFacts, readStartRequest } from './readers.ts';
+import { read, readInfo, readLoadFacts, readStartRequest } from './readers.ts';
 import {
   type AttemptDraft,
   type Connection,
@@ -33,9 +36,6 @@ import type {
   PveRecordingCounts,
   PveSink,
 } from './types.ts';
-
-const PID_BATTLE_LOAD_COMPLETE_ACK = 603;
-const PID_BATTLE_GIVEUP_REQ = 616;
 
 const KEPT_BATTLE_IDS: ReadonlySet<number> = new Set([
   ...BATTLE_ACTION_IDS,

@@ -3,8 +3,12 @@ import {
   type FrameEvent,
   PID_BATTLE_END_NOT,
   PID_BATTLE_GIVEUP_ACK,
+  PID_BATTLE_LOAD_ACK,
   PID_BATTLE_LOAD_COMPLETE_REQ,
+  PID_BATTLE_LOAD_REQ,
   PID_BATTLE_NEXT_TURN_NOT,
+  PID_DECK_SET_ACK,
+  PID_DECK_SET_REQ,
   PID_PVP_START_BATTLE_NOT,
 } from '@orvane/capture';
 import { describe, expect, test } from 'vitest';
@@ -12,7 +16,6 @@ import { ServerFloods } from '../server-floods.ts';
 import { Traffic, type Wire } from '../session/test-traffic.ts';
 import { schema } from '../test-frames.ts';
 import { packetIdOf, resolvePveModes } from './modes.ts';
-import { PID_BATTLE_LOAD_ACK, PID_BATTLE_LOAD_REQ, PID_DECK_SET_ACK, PID_DECK_SET_REQ } from './readers.ts';
 import { PveTracker } from './tracker.ts';
 import type { PveAttempt, PveInfo, PveMode, PveOrphan, PveTrackerOptions } from './types.ts';
 

@@ -6,7 +6,12 @@ import {
   type FrameEvent,
   PID_BATTLE_END_NOT,
   PID_BATTLE_GIVEUP_ACK,
+  PID_BATTLE_LOAD_ACK,
   PID_BATTLE_LOAD_COMPLETE_REQ,
+  PID_BATTLE_LOAD_REQ,
+  PID_DECK_SET_ACK,
+  PID_DECK_SET_REQ,
+  PID_LOGIN_ACK,
   type ProtocolSchema,
   ticksBetween,
 } from '@orvane/capture';
@@ -14,18 +19,7 @@ import { packetClassForId } from '../match/readers.ts';
 import { isServerFrame, opensMatch } from '../session/frame-kinds.ts';
 import type { Claimer, RankedView } from '../types.ts';
 import { packetIdOf, resolvePveModes } from './modes.ts';
-import {
-  PID_BATTLE_LOAD_ACK,
-  PID_BATTLE_LOAD_REQ,
-  PID_DECK_SET_ACK,
-  PID_DECK_SET_REQ,
-  read,
-  readDeckType,
-  readEnd,
-  readLoad,
-  readStartResult,
-  unnamedCount,
-} from './readers.ts';
+import { read, readDeckType, readEnd, readLoad, readStartResult, unnamedCount } from './readers.ts';
 import { Recording } from './recording.ts';
 import {
   type Connection,
@@ -38,7 +32,6 @@ import {
 } from './state.ts';
 import type { PveCloseReason, PveMode, PveModeCounts, PveTrackerCounts, PveTrackerOptions } from './types.ts';
 
-const PID_LOGIN_ACK = 403;
 /** The first and the last id of the packets that follow when a fight is loaded. */
 const BATTLE_FIRST = 602;
 const BATTLE_LAST = 699;

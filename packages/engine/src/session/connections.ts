@@ -2,12 +2,13 @@
 import {
   connectionKey,
   type FrameEvent,
+  PID_ARENA_VERIFY_ACK,
   PID_BATTLE_END_NOT,
   PID_HEART_BEAT_ACK,
   PID_HEART_BEAT_REQ,
   type StreamExpired,
 } from '@orvane/capture';
-import { arenaPacket, BATTLE_ACTION_IDS, PID_ARENA_VERIFY_ACK } from '../packet-ids.ts';
+import { arenaPacket, BATTLE_ACTION_IDS } from '../packet-ids.ts';
 import { type Attributed, isClaimed } from './attributed.ts';
 import { chargeOwner, routeEnd } from './battle-ends.ts';
 import { verifyUid } from './decoding.ts';

@@ -1,6 +1,7 @@
 // Tells by packet id and direction what a frame means to the session.
 import {
   type FrameEvent,
+  PID_ARENA_MATCHING_START_NOT,
   PID_ARENA_RECONNECT_ACK,
   PID_ARENA_RECONNECT_REQ,
   PID_BATTLE_INTERLUDE_NOT,
@@ -10,7 +11,6 @@ import {
   PID_RANK_PVP_DATA_ACK,
   PID_VERIFY_REQ,
 } from '@orvane/capture';
-import { PID_ARENA_MATCHING_START_NOT } from '../packet-ids.ts';
 
 /** Any frame that was not sent by a client counts as the server's. */
 export function isServerFrame(frame: FrameEvent): boolean {

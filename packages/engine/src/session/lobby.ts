@@ -1,6 +1,5 @@
 // Handles the frames of lobby connections: finds the match to keep them with, and reads what they show.
-import { PID_RANK_PVP_DATA_ACK } from '@orvane/capture';
-import { PID_ARENA_VERIFY_ACK } from '../packet-ids.ts';
+import { PID_ARENA_VERIFY_ACK, PID_RANK_PVP_DATA_ACK } from '@orvane/capture';
 import { type Attributed, weightOf } from './attributed.ts';
 import { isObservable, isServerFrame } from './frame-kinds.ts';
 import { noteUnknown } from './holds.ts';

@@ -1,19 +1,15 @@
 // The life of a ranked match: what opens it, what moves it on, what closes it, and when it is finalised.
 import {
+  PID_ARENA_CONNECTION_EXPIRED_NOT,
   PID_ARENA_MATCH_NOT,
+  PID_ARENA_VERIFY_ACK,
   PID_RANK_PVP_DATA_ACK,
   pyIsInt,
   type StreamExpired,
   ticksBetween,
 } from '@orvane/capture';
 import { valueAt } from '../decoded-values.ts';
-import {
-  BATTLE_ACTION_IDS,
-  DRAFT_FIRST,
-  DRAFT_LAST,
-  PID_ARENA_CONNECTION_EXPIRED_NOT,
-  PID_ARENA_VERIFY_ACK,
-} from '../packet-ids.ts';
+import { BATTLE_ACTION_IDS, DRAFT_FIRST, DRAFT_LAST } from '../packet-ids.ts';
 import type { CloseReason, Integer, MatchState } from '../types.ts';
 import type { Attributed } from './attributed.ts';
 import { awaitsEnd, sameId, takeParkedEnd } from './battle-ends.ts';

@@ -1,10 +1,16 @@
 import {
+  PID_ARENA_CONNECTION_EXPIRED_NOT,
   PID_ARENA_MATCH_NOT,
+  PID_ARENA_MATCHING_START_NOT,
   PID_ARENA_RECONNECT_ACK,
   PID_ARENA_RECONNECT_REQ,
+  PID_ARENA_VERIFY_ACK,
   PID_BATTLE_END_NOT,
   PID_BATTLE_GIVEUP_ACK,
   PID_BATTLE_NEXT_TURN_NOT,
+  PID_BATTLE_SELECT_SKILL_NOT,
+  PID_BATTLE_SELECT_SKILL_REQ,
+  PID_DRAFT_SNAPSHOT,
   PID_HEART_BEAT_ACK,
   PID_HEART_BEAT_REQ,
   PID_PVP_START_BATTLE_NOT,
@@ -15,14 +21,6 @@ import {
 } from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { holdKind } from '../hold-kinds.ts';
-import {
-  PID_ARENA_CONNECTION_EXPIRED_NOT,
-  PID_ARENA_MATCHING_START_NOT,
-  PID_ARENA_VERIFY_ACK,
-  PID_BATTLE_SELECT_SKILL_NOT,
-  PID_BATTLE_SELECT_SKILL_REQ,
-  PID_DRAFT_SNAPSHOT,
-} from '../packet-ids.ts';
 import { endBody, historyBody, ratingBody, startBody, Traffic } from './test-traffic.ts';
 
 /** Above 2^53, so that the test notices if the id is ever turned into a number. */

@@ -6,6 +6,8 @@ import {
   type FrameEvent,
   flowDirection,
   flowKeyString,
+  PID_ARENA_MATCHING_START_NOT,
+  PID_ARENA_VERIFY_ACK,
   PID_VERIFY_REQ,
   reverseFlow,
   xorTransform,
@@ -13,7 +15,6 @@ import {
 import type { Value } from '../../../../tools/traffic/encode.ts';
 import { Frame } from '../../../capture/src/frame.ts';
 import { captured, ETHERNET, ethernet, ipv4Packet } from '../../../capture/src/test-packets.ts';
-import { PID_ARENA_MATCHING_START_NOT, PID_ARENA_VERIFY_ACK } from '../packet-ids.ts';
 import { protocol, schema } from '../test-frames.ts';
 import type { DriftReport, LobbyObservation, SessionEvent, SessionMatch, SessionOptions } from '../types.ts';
 import { Session } from './session.ts';
