@@ -159,7 +159,7 @@ describe('the hashes of a match', () => {
   });
 
   test('of a copy that saw less include the hash of the copy that saw everything', () => {
-    const hashes = (plan: Partial<MatchPlan>, end = { self: true, other: true as boolean | null }) =>
+    const hashes = (plan: Partial<MatchPlan>, end = { self: true, other: true }) =>
       visibilityHashes(documentOf(plan) as DecodedMatch, TEST_IDENTITY_KEY, end);
     for (const winner of ['Ateam', 'Bteam'] as const) {
       const whole = recordOf(undefined, { winner, selfTeam: 'Bteam' }).content_hash;

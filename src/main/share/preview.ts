@@ -45,12 +45,12 @@ function publicKeyOf({ keypair }: ShareContext): string {
 
 /** The most frequent reason first. The first finding of one invalid match stands for all of them. */
 export function countSkips(skipped: readonly Skip[]): SkipCount[] {
+  const invalid = skipped.filter((skip) => skip.reason === 'invalid');
+  const [lowest] = invalid.sort((a, b) => compareIds(a.matchId, b.matchId));
   const groups = Map.groupBy(skipped, ({ reason }) => reason);
-  const counts = Array.from(groups, ([reason, skips]): SkipCount => {
-    const told = skips.filter((skip) => skip.reason === 'invalid');
-    const first = told.sort((a, b) => compareIds(a.matchId, b.matchId))[0]?.errors[0];
-    const error = first === undefined ? {} : { error: coded('export.finding', { finding: first }) };
-    return { reason, count: skips.length, ...error };
+  const counts = Array.from(groups, ([reason, { length: count }]): SkipCount => {
+    if (reason !== 'invalid') return { reason, count };
+    return { reason, count, error: coded('export.finding', { finding: lowest!.errors[0]! }) };
   });
   return counts.sort((a, b) => b.count - a.count || (a.reason < b.reason ? -1 : 1));
 }

@@ -43,13 +43,11 @@ export function drivePage(session: () => BrowserSession): PageDriver {
 
   const mouse = (event: MouseEventParams) => session().tab.call('Input.dispatchMouseEvent', event);
 
-  async function hover(selector: string): Promise<void> {
-    await mouse({ type: 'mouseMoved', ...(await middleOf(selector)) });
-  }
-
   return {
     evaluate,
-    hover,
+    async hover(selector) {
+      await mouse({ type: 'mouseMoved', ...(await middleOf(selector)) });
+    },
     async click(selector) {
       const at = await middleOf(selector);
       await mouse({ type: 'mouseMoved', ...at });
