@@ -29,13 +29,7 @@ export function collectCaptureFrames(
   const events = [...chain.feed(capture), ...chain.close()];
   // With `recordFlowOrder` off, the order of the flows is not known.
   const order = (flowKey: string) => chain.tcp.flowOrder(flowKey) ?? Number.MAX_SAFE_INTEGER;
-  const streamWarnings: StreamWarning[] = [];
-  const frameWarnings: FrameWarning[] = [];
-  for (const event of events) {
-    if (event.kind !== 'warning') continue;
-    if ('resync' in event) frameWarnings.push(event);
-    else streamWarnings.push(event);
-  }
+  const streamWarnings = events.filter((event) => event.kind === 'warning' && 'missingBytes' in event);
   return {
     frames: events
       .filter((event) => event.kind === 'frame')
@@ -45,7 +39,7 @@ export function collectCaptureFrames(
     packets: events.filter(({ kind }) => kind === 'packet').length,
     streamWarnings,
     expiries: events.filter((event) => event.kind === 'expired'),
-    frameWarnings,
+    frameWarnings: events.filter((event) => event.kind === 'warning' && 'resync' in event),
     chain,
   };
 }
