@@ -51,8 +51,10 @@ function prolonged(given: BattleLogResult): BattleLogResult {
   const played = steps.filter(({ kind }) => kind !== 'start' && kind !== 'result');
   const all: BattleLogStep[] = steps.slice(0, 1);
   while (all.length < STEPS) {
-    const nth = Math.floor(all.length / played.length);
-    const step = played[(all.length - 1) % played.length]!;
+    // `all` also holds the start, which is not played again.
+    const place = all.length - 1;
+    const nth = Math.floor(place / played.length);
+    const step = played[place % played.length]!;
     all.push({
       ...step,
       index: all.length,
