@@ -88,11 +88,11 @@ function Inside({ cosmoSection }: AppProps) {
       .catch((cause) => toast(errorMessage(cause)));
   }
 
+  const told = useRef(false);
   /**
    * Starts the work that can wait until the player sees their matches. This may be called again, as a new language
    * loads the list again.
    */
-  const told = useRef(false);
   function onFirstData() {
     if (told.current) return;
     told.current = true;

@@ -574,12 +574,17 @@ export interface SessionStats {
   held: number;
   abandoned: number;
   observations: number;
+  /** Battle ends that belong to no match. */
   orphanEnds: number;
   drift: number;
   warnings: number;
+  /** Lobby frames that became too old, or too many, to be kept for the next match. */
   lobbyFramesDropped: number;
+  /** Frames of fights that no open match carried. */
   headlessFramesDropped: number;
+  /** Battle frames on a lobby connection while no match was in battle. */
   lobbyBattleFramesDropped: number;
+  /** Ratings that belong to another account. */
   foreignObservations: number;
 }
 
