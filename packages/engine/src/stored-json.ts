@@ -73,7 +73,7 @@ export function escapeAscii(text: string): string {
   );
 }
 
-/** Whether a value is true in Python: the format of records is defined by that. */
+/** `pyTruthy` for the store: the format of its records is defined by what is true in Python. */
 export const truthy = pyTruthy;
 
 /** Python's `a or b`: the first value if it is true in Python, else the second. */

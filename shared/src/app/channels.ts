@@ -42,6 +42,7 @@ export const IPC = {
 export type IpcChannel = (typeof IPC)[keyof typeof IPC];
 export const IPC_CHANNELS: readonly IpcChannel[] = Object.values(IPC);
 
+/** The channels of boss attempts stand apart, as their refusals may reach no log but their own. */
 export const COSMO_IPC = {
   bosses: 'cosmo.bosses',
   attempts: 'cosmo.attempts',

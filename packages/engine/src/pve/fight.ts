@@ -63,6 +63,7 @@ function sideOf(team: TeamName | null): PveSide | null {
   return team === 'Ateam' ? 'A' : 'B';
 }
 
+/** All damage aimed at each unit. The totals' `taken` is only the HP that it cost. */
 function receivedDamage({ actions }: BattleLogRecord): Map<number, number> {
   const received = new Map<number, number>();
   const credit = (unitId: number, damage: number) =>
