@@ -4,7 +4,7 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ProcessStarter } from './types.ts';
 
-/** Writes the script into the folder, and answers what its place and its start are called in the options. */
+/** Writes the script into the folder, and returns the options with which it runs as the capture program. */
 export function scriptProgram(
   folder: string,
   script: string,
