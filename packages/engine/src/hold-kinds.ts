@@ -4,7 +4,9 @@ export const HOLD_KINDS = [
   'start-not-captured',
   'build-failure',
   'decode-failure',
+  /** Many packets in a short time whose ids the protocol files lack. */
   'unknown-burst',
+  /** The packets decode, but what they say does not have the form of a match. */
   'shape-gate',
   'unknown-enum',
 ] as const;
