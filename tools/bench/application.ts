@@ -37,7 +37,8 @@ const SCREENS = {
   Diagnostics: 'orvane.diagnostics.get()',
 };
 
-interface Held {
+/** How many matches are stored, and how soon the first answer and later ones must come then. */
+interface Limits {
   matches: number;
   firstMs: number;
   laterMs: number;
@@ -51,7 +52,7 @@ export async function bench(): Promise<Measurement[]> {
   ];
 }
 
-async function measure({ matches, firstMs, laterMs }: Held): Promise<Measurement[]> {
+async function measure({ matches, firstMs, laterMs }: Limits): Promise<Measurement[]> {
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
   const within = (work: string, measured: number, limit: number) =>
     withinLimit(`${matches.toLocaleString('en')} matches: ${work}`, measured, limit);

@@ -36,6 +36,7 @@ export function packSourceFile(sources: PackSources, path: string): string {
 
 /** Every file that a pack of these sources carries, by path. */
 export function listPackPaths(sources: PackSources): string[] {
+  // The icon manifest is in both lists.
   const paths = [...new Set([...iconPaths(sources), ...REQUIRED_PACK_PATHS])].sort();
   for (const path of paths) {
     const file = packSourceFile(sources, path);
