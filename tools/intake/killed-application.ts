@@ -1,7 +1,5 @@
-// Kills the whole application again and again while it uploads. In the end, the intake service must have every match
-// exactly once, and the share log must list what was sent. This takes some minutes; build the page first: node
-// tools/run.mjs build
-import { execFileSync } from 'node:child_process';
+// Kills the application again and again while it uploads. In the end, the intake service must have every match exactly
+// once, and the share log must list what was sent. This takes some minutes; build the page first: node tools/run.mjs build
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -31,29 +29,6 @@ async function launch(answers: string[] = []): Promise<LaunchedApplication> {
   const application = launchApplication(dataDir, { args, answers });
   await application.hear('page');
   return application;
-}
-
-/** Kills the application with the browser and all that belongs to it. */
-async function killAll({ child, ended }: LaunchedApplication): Promise<void> {
-  for (const pid of familyOf(child.pid!)) {
-    try {
-      process.kill(pid, 'SIGKILL');
-    } catch {
-      // This process has already ended, together with one that was killed before it.
-    }
-  }
-  await ended;
-}
-
-function familyOf(pid: number): number[] {
-  const all = execFileSync('ps', ['-A', '-o', 'pid=,ppid='], { encoding: 'utf8' })
-    .trim()
-    .split('\n')
-    .map((line) => line.trim().split(/\s+/).map(Number) as [pid: number, parent: number]);
-  const family = [pid];
-  for (const member of family)
-    family.push(...all.flatMap(([child, parent]) => (parent === member ? child : [])));
-  return family;
 }
 
 /** Adds matches while the application is closed. */
@@ -93,7 +68,9 @@ for (let kill = 1; kill <= KILLS; kill++) {
   const upload = application.evaluate('orvane.upload.now()').catch(() => null);
   await Promise.race([upload, wait(Math.random() * span)]);
   const moment = Math.round(performance.now() - start);
-  await killAll(application);
+  // The browser ends by itself.
+  application.child.kill('SIGKILL');
+  await application.ended;
   const requests = intake.requests.slice(before);
   // The busier the computer, the later the first request.
   if (requests.length === 0) span *= 1.5;

@@ -367,14 +367,9 @@ test('of matches that stay refused, the log tells once, and again when the reaso
   expect(pipeline.status().lastError?.params?.error).toMatchObject({ code: 'error.reason.no-access' });
 
   store.driver.exec('PRAGMA query_only = 0; PRAGMA max_page_count = 1000000');
-  const before = events().length;
   vi.advanceTimersByTime(10_000);
   await vi.waitFor(() => expect(store.matchCount()).toBe(5), PATIENCE_MS);
-  expect(
-    events()
-      .slice(before)
-      .filter((event) => event === 'ingest'),
-  ).toHaveLength(5);
+  expect(at.logged('ingest')).toHaveLength(5);
 });
 
 test('a match is stored as soon as the store has room, and its slice when the folder has', async () => {
