@@ -1,6 +1,7 @@
 // Strict decoding of TCP: keeps the payloads of the whole capture, and puts each flow in order at the end. It throws at
 // an unreadable packet, a hole, a conflict, or a second connection on the same addresses and ports. Every later call
-// then throws the same error.
+// then throws the same error. A `TcpFeeder` that threw at its first warning would not do: it begins a flow at the first
+// byte that it sees, and gives up a hole after a few seconds, though the missing packet may only be late.
 import { FlowNameCache, type FlowNames } from './flow-names.ts';
 import { FlowStream, type StreamCounters, signedDistance } from './flow-stream.ts';
 import { emptyPlace, isServerPort, locateTcp, payloadAt, TCP_SYN } from './headers.ts';

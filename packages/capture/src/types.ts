@@ -118,8 +118,8 @@ export interface FrameEvent extends Sighting, EncodedPacket {
   transportBody: Uint8Array | null;
   transportError: string | null;
   /**
-   * The fields from `src` to `interface` repeat other fields of the frame. Readers of a match use these names, which
-   * are also stored with the end of a battle that belongs to no match.
+   * The fields from `src` to `interface` repeat other fields, under the names by which a battle's end is stored when it
+   * belongs to no match.
    */
   src: string;
   dst: string;

@@ -355,6 +355,7 @@ export interface MatchExtras {
   surrendered: boolean | null;
   starLinkLevels: { self: number | null; opponent: number | null };
   breakSkills: { self: BreakSkillValue | null; opponent: BreakSkillValue | null };
+  /** The same by team, which is known even when the player's side is not. */
   breakSkillsByTeam: Record<TeamName, BreakSkillValue | null>;
   playerInfoCandidates: { self: Record<string, Integer>; opponent: Record<string, Integer> };
   rankHistory: RankHistoryEntry[] | null;

@@ -1,5 +1,5 @@
-// What one skill hit deals, over the game's damage rolls. The damage comes from whole-number arithmetic; the breakdown
-// beside it is in doubles, and no damage is derived from it.
+// What one skill hit deals, over the game's damage rolls. The damage comes from whole-number arithmetic, since doubles
+// make some hits one point too low. The breakdown beside it is in doubles, and no damage is derived from it.
 import { floorDiv, MILLION, quantInt, quantRate } from './exact-arithmetic.ts';
 import { BASE_STAT_KEYS } from './stat-keys.ts';
 import type { BaseStat, DamageFactor } from './types.ts';

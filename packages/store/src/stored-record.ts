@@ -73,7 +73,10 @@ export interface StoredStat {
   value_raw: number | null;
 }
 
-/** What was seen of a unit's stats. The database does not keep this object: the unit's own row has the stat vector. */
+/**
+ * What was seen of a unit's stats. With it, `packages/stats` can make a stat sheet of the record's unit as it is. The
+ * database does not keep this object: the unit's own row has the stat vector.
+ */
 export interface StatEvidence {
   version: 1;
   mapping_status: 'unverified';

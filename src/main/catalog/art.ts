@@ -13,10 +13,12 @@ const SHEET_STAT_KEYS: Readonly<Record<SheetStat, string>> = {
   eff_resist: 'NST_RATE_EFFECT_EVADE',
 };
 
-/** Without a catalog every address is null, and no class or element is listed. */
+/**
+ * Null beside the name of a class or element says that the catalog lacks this picture. Without a catalog the answer is
+ * what the page begins with: no address, and no names.
+ */
 export function catalogArt(catalog: Catalog | null): CatalogArt {
   const icon = (kind: string, name: string) => catalog?.iconUrl(kind, name) ?? null;
-  // Null beside a name says that the catalog lacks this picture. Without a catalog, no names are listed.
   const pictures = (prefix: string, names: readonly string[]) =>
     Object.fromEntries((catalog ? names : []).map((name) => [name, icon('ui', `${prefix}-${name}`)]));
   return {

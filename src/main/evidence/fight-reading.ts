@@ -121,7 +121,10 @@ function counted(count: number, noun: string): string {
   return `${count} ${noun}${count === 1 ? '' : 's'}`;
 }
 
-/** Which framing warnings a capture has, and how much of what is amiss touches the fight's own connections. */
+/**
+ * Which framing warnings a capture has, and how much of what is amiss touches the fight's own connections. There, as in
+ * `tcpGaps`, all gaps of a flow count as one.
+ */
 function warningFacts({ frames, streamWarnings, frameWarnings }: CaptureFrames) {
   const battleFlows = new Set(
     frames.filter(({ packetId }) => BATTLE_PACKET_IDS.has(packetId)).map(({ flowKey }) => flowKey),

@@ -36,6 +36,10 @@ import type { PveCloseReason, PveMode, PveModeCounts, PveTrackerCounts, PveTrack
 const BATTLE_FIRST = 602;
 const BATTLE_LAST = 699;
 
+/**
+ * The packets of pages that only show something. A schema that lacks one of them has renamed packets: the tracker then
+ * refuses it, since it knows the modes' packets by how their names begin, and could miss some.
+ */
 const PAGE_NAMES = ['PREVIEW', 'TOTAL_RANKING_LIST', 'BOSS_RANKING_LIST', 'PROFILE'].flatMap((page) => [
   `kNetPacket_RANKING_RAID_${page}_REQ`,
   `kNetPacket_RANKING_RAID_${page}_ACK`,

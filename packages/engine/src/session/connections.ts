@@ -137,8 +137,9 @@ function newConnection(session: SessionState, key: string): TrackedConnection {
 }
 
 /**
- * Holds a frame while its connection may still open a match. If the server sends more than a verify acknowledgement to
- * a client that has not named the player, it is a lobby connection.
+ * Holds a frame while its connection may still open a match: `takeBack` could not undo the ratings and histories that
+ * the lobby reports. If the server sends more than a verify acknowledgement to a client that has not named the player,
+ * it is a lobby connection.
  */
 function hold(session: SessionState, conn: TrackedConnection, att: Attributed): void {
   const { frame } = att;

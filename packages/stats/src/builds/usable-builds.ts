@@ -1,5 +1,6 @@
 // Finds the builds that are malformed, and keeps those that the fold can use. Teams and findings have the form of a
-// boss's board, with several units to a team; ranked builds come as teams of one, and need neither `unitRefs` nor `fuse`.
+// boss's board, with several units to a team: only there are `unitRefs` and `fuse` of use, since ranked builds come as
+// teams of one.
 import { SIGIL_MAX } from '../stat-keys.ts';
 import { inRange } from '../values.ts';
 import { slotOfEquipId } from './gear-keys.ts';
@@ -65,7 +66,7 @@ function notFiller({ level }: BuildUnit): boolean {
   return level !== 1;
 }
 
-/** Names one unit of one team of a boss's board. */
+/** Names one unit of one team of a boss's board. The boards of each server must be checked apart. */
 function unitRefOf(raidGroupId: number | null, bossRank: number, unitIndex: number): string {
   return `${raidGroupId}:${bossRank}:${unitIndex}`;
 }

@@ -25,7 +25,7 @@ export interface SidePlan {
   units: UnitPlan[];
   /** The level that all of the player's draft candidates share: the Star Link level. Unplaced matches have it too. */
   playerLevel: number | null;
-  /** The Star Link level that the session reported, else `playerLevel`. */
+  /** The Star Link level that the session reported, which skips candidates without a level; else `playerLevel`. */
   starLinkLevel: number | null;
   breakSkill: BreakSkill | null;
   /**
