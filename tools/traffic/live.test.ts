@@ -31,6 +31,7 @@ test('a running capture sees the frames as they were played', async () => {
   await vi.waitFor(() => expect(Buffer.concat(captured).includes(last)).toBe(true), 10_000);
   dumpcap.kill('SIGINT');
   await once(dumpcap, 'close');
+  // Tshark refuses to read a capture from the socket that Node would give it as input.
   writeFileSync(path, Buffer.concat(captured));
 
   const fields = ['-T', 'fields', '-e', 'tcp.srcport', '-e', 'tcp.payload'];

@@ -31,7 +31,7 @@ const problems: string[] = [];
 
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
-function options(name: string, onAsked = () => {}): SessionOptions {
+function options(name: string, onAsked = () => {}) {
   const files: Record<string, { type: string; body: string }> = {
     '/': { type: 'text/html', body: '<!doctype html><script src="/page.js"></script>' },
     '/page.js': { type: 'text/javascript', body: 'orvane.app.info()' },
@@ -47,7 +47,7 @@ function options(name: string, onAsked = () => {}): SessionOptions {
     answer: (() => onAsked()) as SessionOptions['answer'],
     onConsoleError: () => undefined,
     onFailure: (problem) => problems.push(problem),
-  };
+  } satisfies SessionOptions;
 }
 
 /** Takes a data directory that no other process has. */
@@ -136,6 +136,7 @@ test('the lock is free again when it is released, and a directory that cannot ho
 test('a launch that is only looking keeps no other from the lock', async () => {
   const dataDir = join(folder, 'looked-at');
   claimFirst(dataDir).release();
+  // A claim keeps this thread busy: the other one looks on for 20 ms, and then ends by itself.
   const go = new Int32Array(new SharedArrayBuffer(8));
   const looking = `
     const { DatabaseSync } = require('node:sqlite');
@@ -203,7 +204,7 @@ test('from launch to a page that has its first answer takes less than a second',
   /** How long it took, and how long the browser alone: that is slow, too, on a computer that is busy with other things. */
   async function launchOnce(): Promise<{ took: number; alone: number }> {
     const start = performance.now();
-    const browser = await startBrowser(BROWSERS[0]!, { ...options('alone'), hidden: true });
+    const browser = await startBrowser(BROWSERS[0]!, options('alone'));
     const alone = performance.now() - start;
     await browser.close();
     const asked = Promise.withResolvers<void>();
