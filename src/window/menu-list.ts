@@ -54,7 +54,7 @@ export function menuCover(onPress: () => void): HTMLElement {
   return cover;
 }
 
-/** Calls the action of a pressed key, if it has one here, and keeps the key from all other listeners. */
+/** Calls the action of a pressed key, if it has one here, in place of what the browser does with the key. */
 export function onKeys(place: HTMLElement, actions: Readonly<Record<string, () => void>>): void {
   place.addEventListener('keydown', (event) => {
     if (!Object.hasOwn(actions, event.key)) return;

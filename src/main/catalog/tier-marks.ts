@@ -3,7 +3,10 @@ import { type Catalog, type TierEntry, textIn } from '@orvane/catalog';
 import type { TierMark } from '@orvane/shared';
 import { divisionNumeral, type TierBracket, type TierTable, tierForRating, tierLabel } from '@orvane/stats';
 
-/** The game's texts for a tier with its division, by tier in lower case: the catalog writes "grandMaster". */
+/**
+ * The game's texts for a tier with its division, by tier in lower case: the catalog writes "grandMaster". The ids are
+ * written out, so that a search for one finds its use.
+ */
 const TIER_NUMBER_TERM: ReadonlyMap<string, string> = new Map([
   ['bronze', 'SI_BRONZE_NUMBER'],
   ['silver', 'SI_SILVER_NUMBER'],
