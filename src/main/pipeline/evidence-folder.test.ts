@@ -1,9 +1,10 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { SessionMatch } from '@orvane/engine';
 import type { IngestResult } from '@orvane/store';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { EvidenceFolder } from './evidence-folder.ts';
+import { removeEvidenceFile } from './slice-removal.ts';
 import { openPipeline, type TestPipeline } from './test-pipeline.ts';
 
 let at: TestPipeline;
@@ -84,4 +85,32 @@ test("an updated match's old slice goes once nothing names it", () => {
     file: 'orvane.sqlite',
     reason: 'not named as Orvane names slices',
   });
+});
+
+test('only files named like slices are ever deleted', () => {
+  const { dataDir } = at;
+  const inside = join(dataDir, 'evidence/1.pcapng');
+  const outside = at.store.databasePath;
+  const foreign = join(dataDir, 'evidence/holiday.pcapng');
+  mkdirSync(join(dataDir, 'evidence/2.pcapng'), { recursive: true });
+  for (const path of [inside, foreign, join(dataDir, 'evidence/2.pcapng/3.pcapng')]) writeFileSync(path, '');
+  const paths = [
+    'evidence/1.pcapng',
+    'evidence/1.pcapng',
+    outside,
+    'evidence/../orvane.sqlite',
+    foreign,
+    'evidence/2.pcapng/3.pcapng',
+    'evidence/2.pcapng',
+  ];
+  expect(paths.map((path) => removeEvidenceFile(dataDir, path).outcome)).toEqual([
+    'removed',
+    'missing',
+    'outside',
+    'outside',
+    'outside',
+    'missing',
+    'failed',
+  ]);
+  expect([inside, outside, foreign].map((path) => existsSync(path))).toEqual([false, true, true]);
 });
