@@ -265,7 +265,7 @@ describe('a slice', () => {
   const noFight = playEvening({ activities: [] });
   const evicted = (packets: number) => `evidence slice incomplete: ${packets} packet(s) no longer buffered`;
   const changed = slice.with(-1, slice.at(-1)! ^ 1);
-  const lost = withUndecodable(withUndecodable(played, 607), 608);
+  const unreadableTurns = withUndecodable(withUndecodable(played, 607), 608);
 
   test.each<[string, () => BattleLogResult, string, string]>([
     ['was never kept', () => read(slice, { evidencePath: null }), 'noSlice', 'has no evidence slice'],
@@ -318,7 +318,7 @@ describe('a slice', () => {
     ],
     [
       'does not decode',
-      () => read(sliceOf(withUndecodable(lost, 604))),
+      () => read(sliceOf(withUndecodable(unreadableTurns, 604))),
       'undecodable',
       'could be decoded (packet 604: Need 1 bytes at ',
     ],
@@ -344,7 +344,7 @@ describe('a slice', () => {
     expect(log!.steps.length).toBeGreaterThan(fight.actions.length - 6);
     expect(log!.steps.length).toBeLessThan(fight.actions.length);
 
-    const beginning = read(sliceOf(lost)).log!;
+    const beginning = read(sliceOf(unreadableTurns)).log!;
     expect(beginning.steps[0]).toMatchObject({ kind: 'start' });
     const { params, text } = beginning.issues[0]!;
     expect(text).toMatch(/^Packet 60[78] \(sequence \d+\): Need 1 bytes at /);
