@@ -39,9 +39,13 @@ test('a player who has answered where they live can turn sharing on, and off aga
   }
 });
 
-test('the share log shows a refused bundle as soon as its upload has ended, with all that is known of it', async () => {
+test('the share log shows a bundle as soon as its upload or sharing has ended, with all that is known of it', async () => {
   const entries: ShareLogEntry[] = [];
-  const waiting: UploadStatus = { ...(await sample.answer('upload.status')), state: 'waiting-for-batch' };
+  const waiting: UploadStatus = {
+    ...(await sample.answer('upload.status')),
+    state: 'waiting-for-batch',
+    sharing: true,
+  };
   const window = await openPage({
     width: 960,
     answer: (channel, request) => {
@@ -58,6 +62,9 @@ test('the share log shows a refused bundle as soon as its upload has ended, with
   entries.push(REFUSED);
   await push('upload:status', { ...waiting, state: 'up-to-date', refused: 5 });
   await page.getByText('may have reached').waitFor();
+  entries.push({ ...REFUSED, id: '2' });
+  await push('upload:status', { ...waiting, state: 'off', sharing: false });
+  await expect.poll(() => page.getByText('may have reached').count()).toBe(2);
   await window.settled();
   // The Tab key stops at a table only when its columns need to be scrolled.
   expect(await page.locator('.table-frame[tabindex]').count()).toBe(0);

@@ -42,7 +42,7 @@ export async function saveUnasked(
   const before = source.getSettings().shareMatches;
   const settings = await source.setSettings(patch);
   const { shareMatches } = settings;
-  // Awaited, because the page then asks for the upload's status and the share log, which this changes.
+  // Awaited, so that no upload is under way any more when the player sees that sharing is off.
   if (shareMatches !== before) await upload.sharingChanged(shareMatches);
   return settings;
 }

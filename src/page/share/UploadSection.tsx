@@ -42,16 +42,7 @@ export function UploadSection({ onRecorded, children }: UploadSectionProps) {
   useNewUploads(status, onRecorded);
 
   /** Saves an answer, and shows the settings as the main process has stored them. */
-  async function change(patch: SettingsPatch) {
-    const now = await orvane().settings.set(patch);
-    setSaved(now);
-    // If the status cannot be read now, the next pushed one brings it.
-    await orvane()
-      .upload.status()
-      .then(setLatest, () => undefined);
-    // Sharing can also end by a new answer about region or age. An upload under way is then logged as unconfirmed.
-    if (known?.shareMatches && !now.shareMatches) onRecorded();
-  }
+  const change = async (patch: SettingsPatch) => setSaved(await orvane().settings.set(patch));
   const uploadNow = () => run(async () => setLatest(await orvane().upload.now()), 'upload');
 
   // Drawn once both answers are there, as its height depends on them.
@@ -105,7 +96,10 @@ function sharingHelp(unread: string | null, block: string | null): string {
     : t('share.sharing.unavailable', { why: block, age: SHARING_MIN_AGE });
 }
 
-/** Calls `onRecorded` after each uploaded bundle, and at the end of uploading, as refused bundles are logged too. */
+/**
+ * Calls `onRecorded` after each uploaded bundle, and at the end of uploading and of sharing, as refused and unconfirmed
+ * bundles are logged too.
+ */
 function useNewUploads(status: UploadStatus | null, onRecorded: () => void) {
   const last = useRef<UploadStatus | null>(null);
   useEffect(() => {
@@ -113,7 +107,8 @@ function useNewUploads(status: UploadStatus | null, onRecorded: () => void) {
     const before = last.current;
     last.current = status;
     if (before === null) return;
-    const hasEnded = before.state === 'uploading' && status.state !== 'uploading';
+    const hasEnded =
+      (before.state === 'uploading' && status.state !== 'uploading') || (before.sharing && !status.sharing);
     if (hasEnded || status.sent.bundles > before.sent.bundles) onRecorded();
   }, [status, onRecorded]);
 }
