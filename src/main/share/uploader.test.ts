@@ -355,19 +355,12 @@ test('the intake hears of three bundles a minute', async () => {
   const matchIds = storeMatches(store, 4);
   const { uploader, logged } = open({ bundleBytes: 1 });
   expect(await uploader.run('manual')).toMatchObject({ state: 'idle', queued: 1 });
-  const { promise: isWaiting, resolve } = Promise.withResolvers<void>();
-  const push = logged.push.bind(logged);
-  logged.push = (event) => {
-    if (event === 'upload.post-spaced') setImmediate(resolve);
-    return push(event);
-  };
+  expect(intake.requests).toHaveLength(6);
   vi.setSystemTime(Date.now() + 59_500);
   const begun = performance.now();
-  const run = uploader.run('manual');
-  await isWaiting;
-  expect(intake.requests).toHaveLength(6);
-  expect(await run).toMatchObject({ state: 'up-to-date' });
+  expect(await uploader.run('manual')).toMatchObject({ state: 'up-to-date' });
   expect(performance.now() - begun).toBeGreaterThan(490);
+  expect(logged).toContain('upload.post-spaced');
   expect(intake.matchIds().sort()).toEqual(matchIds);
 });
 
