@@ -31,8 +31,8 @@ export interface BridgePrimitives {
 /** Builds the object that the page knows as `orvane`. */
 export function createBridge({ invoke, listen }: BridgePrimitives) {
   /**
-   * Sends no argument when there is no request: a channel that takes none refuses even `undefined`. Where the request
-   * is optional, the methods below send `{}` instead.
+   * Sends no argument when there is no request: a channel that takes none refuses even `undefined`. To a channel whose
+   * request is optional, no argument and `{}` are the same.
    */
   function ask<C extends Channel>(channel: C, request?: RequestOf<C>): Promise<AnswerOf<C>> {
     return (request === undefined ? invoke(channel) : invoke(channel, request)) as Promise<AnswerOf<C>>;

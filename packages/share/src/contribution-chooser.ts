@@ -108,7 +108,7 @@ export class ContributionChooser {
     return {
       unread,
       shareable: shareable.filter((match) => !outliers.has(match)),
-      // Reasons are told in the order in which matches are tested.
+      // When nothing can be exported, the player reads the first five reasons in this order: the rarest come last.
       skipped: [...skipped, ...invalid, ...Array.from(outliers, (): Skip => ({ reason: 'clock-skew' }))],
     };
   }

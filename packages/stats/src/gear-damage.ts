@@ -79,8 +79,9 @@ export function gearDamageReadout(
 }
 
 /**
- * The gains as fractions; null when no damage can be compared. `pieces` tells which pieces have substats, and `sheet`
- * gives the unit's values without the substats that it is told to leave out.
+ * The gains as fractions; null when no damage can be compared. Only compares sheets: the unit, its match and the catalog
+ * are the concern of `sheet`, which gives the unit's values without the substats that it is told to leave out. `pieces`
+ * tells which pieces have substats.
  */
 function computeGearDamage(input: {
   sheet: (remove: Removal) => StatRecord | null;

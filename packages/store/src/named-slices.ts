@@ -8,7 +8,10 @@ export interface RetirableSlice {
   recordedAt: string;
 }
 
-/** The paths of all slices of stored matches, and of those that came with refused copies. */
+/**
+ * The paths of all slices of stored matches, and of those that came with refused copies. A slice whose file was never
+ * recorded counts as well when a match names it, or it would be deleted.
+ */
 export function namedSlicePaths({ driver }: StoreContext): string[] {
   return driver
     .prepare<{ path: string }>(

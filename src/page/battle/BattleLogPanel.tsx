@@ -10,7 +10,7 @@ interface BattleLogPanelProps {
   load(): Promise<BattleLogResult>;
   /** The fight is read again whenever this changes. */
   cacheKey: string;
-  /** Wraps the fight in the screen's error boundary. Matches and boss attempts have different ones. */
+  /** Wraps the fight alone in the screen's error boundary, so that "Try again" need not load the fight again. */
   boundary(fight: ReactNode): ReactNode;
 }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { bp, chancePct, pct, percent, rollPct } from './figures.ts';
 
-test('a chance that is neither impossible nor certain never reads as if it were', () => {
+test('a chance below 0.5% or above 99.5% reads otherwise than an impossible or a certain one', () => {
   const chances = [0, 1e-10, 0.004_999_9, 0.005, 0.5, 0.995, 0.996, 1 - 1e-10, 1];
   expect(chances.map((chance) => chancePct(chance))).toEqual([
     '–',

@@ -40,7 +40,7 @@ export function rollPct(roll: number): string {
 /** A chance is a sum with rounding errors: when it is this close to 0 or 1, it counts as 0 or 1. */
 const HARDLY = 1e-9;
 
-/** A probability from 0 to 1 as a percentage. Only an impossible or a certain one reads as 0% or 100%. */
+/** A probability from 0 to 1 as a percentage. Above 99.5%, only a certain one reads as 100%. */
 export function chancePct(chance: number, zero = NOTHING): string {
   if (chance <= HARDLY) return zero;
   if (chance >= 1 - HARDLY) return formatPercent(1);

@@ -71,6 +71,7 @@ export function adviceNode(advice: CodedMessage) {
   });
 }
 
+/** The answer's type allows any id. One without words shows the label that came with it, not a bare key. */
 function checkLabel({ id, label }: PreflightCheck) {
   const key = `capture.preflight.${id}`;
   return has(key) ? t(key) : englishNode(label);

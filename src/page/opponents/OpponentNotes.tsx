@@ -28,7 +28,7 @@ const storedForm = (note: OpponentNote | null): Typed => ({
 });
 
 export function OpponentNotes({ pseudonym, note: loaded, onSaved }: OpponentNotesProps) {
-  /** The saved note. Only this form can change it, so it need not be loaded again. */
+  /** The saved note. It is shown at once, while `onSaved` still loads the opponent again. */
   const [note, setNote] = useState(loaded);
   const stored = storedForm(note);
   /** The key in `localStorage` for text that is not saved yet, so that the player can leave the screen. */

@@ -4,7 +4,7 @@ import { has, t } from '../messages.tsx';
 
 type EnumGroup = Extract<MessageKey, `enum.${string}`> extends `enum.${infer G}.${string}` ? G : never;
 
-/** The code itself when there is a word for it, else null. */
+/** The code itself when there is a word for it, else null. Unlike the word, this needs no parameters. */
 export function enumValue(group: EnumGroup, code: string): string | null {
   return has(`enum.${group}.${code}`) ? code : null;
 }
@@ -14,7 +14,10 @@ export function enumWord(group: EnumGroup, code: string, params?: CodedParams): 
   return enumValue(group, code) === null ? null : t(`enum.${group}.${code}` as MessageKey, params);
 }
 
-/** A read-only record whose words are looked up at every read, so that they follow a change of the language. */
+/**
+ * A read-only record, to be read like the records of tones and terms for the same keys. Its words are looked up at every
+ * read, so that they follow a change of the language.
+ */
 export function wordsOf<K extends string>(
   keys: readonly K[],
   wordOf: (key: K) => string,
