@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
 import { unusedMessages } from './unused.ts';
 
-/** Texts that every translation has and nothing shows, each with the reason. */
+/**
+ * Texts that nothing shows today, each with the reason. They stay translated, since another way to import or to update
+ * would need them.
+ */
 const KEPT: Readonly<Record<string, string>> = {
   'import.missing': 'the player chooses among files that exist; one that has gone since is unreadable',
   'updater.check.noResult': 'a check always ends with an answer or a failure',

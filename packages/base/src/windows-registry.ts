@@ -1,4 +1,5 @@
-// Reads the Windows registry through PowerShell, or through the registry tool where PowerShell fails.
+// Reads the Windows registry: through PowerShell where a value may have letters of any language, else through the
+// registry tool, which starts faster.
 import { win32 } from 'node:path';
 import type { CommandRunner } from './run-program.ts';
 
