@@ -79,7 +79,7 @@ test('an evening is exported with its evidence, and without a name', async () =>
   ]);
   expect(manifest.bundle.sha256).toBe(sha256);
 
-  // Nothing that tells who played, and nothing of the opponents at all.
+  // Nobody's name, and no uid but the player's own.
   const players = store.driver
     .prepare<Record<string, string | null>>(
       `SELECT display_name, guild, pseudonym, CAST(uid AS TEXT) AS uid FROM players`,
