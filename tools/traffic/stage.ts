@@ -52,6 +52,7 @@ export class Stage {
     this.now += 2000;
   }
 
+  /** `tools/gamedata/protocol.ts` tells which packet has this id, and what its fields are. */
   send(connection: number, from: Sender, packetId: number, fields: Value): void {
     const packet = this.protocol.encode(packetId, fields);
     const sequences = this.#sequences[connection]!;

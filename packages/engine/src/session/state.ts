@@ -42,7 +42,7 @@ export interface SessionState {
   keptQueue: KeptQueue | null;
   /** The uids in the client's verify requests, on any connection. */
   readonly verifiedUids: Set<string>;
-  /** The packets that were decoded so far, and how many unpacked bytes they had. */
+  /** The packets that were decoded. They are forgotten once their unpacked bytes, `readBytes`, are too many. */
   readings: WeakMap<Attributed, Reading>;
   readBytes: number;
   /** The events that the current call will return. */
