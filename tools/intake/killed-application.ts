@@ -1,5 +1,6 @@
 // Kills the application again and again while it uploads. In the end, the intake service must have every match exactly
-// once, and the share log must list what was sent. This takes some minutes; build the page first: node tools/run.mjs build
+// once, and the share log must list what was sent. This takes some minutes; build the page first:
+// node tools/run.mjs build
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

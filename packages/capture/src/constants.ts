@@ -40,8 +40,8 @@ export const DEFAULT_TS_RESOLUTION = 1_000_000;
 export const START_MAGIC = Uint8Array.of(0xdd, 0xcc, 0xbb, 0xaa);
 export const END_MAGIC = Uint8Array.of(0x44, 0x33, 0x22, 0x11);
 
-// The ids of the game's packets. This room treats all packets alike; the rooms above read some of them. The client sends
-// REQ packets, the server sends ACK and NOT packets.
+// The ids of the game's packets. This room treats all packets alike; the rooms above read some of them. The client
+// sends REQ packets, the server sends ACK and NOT packets.
 export const PID_HEART_BEAT_REQ = 200;
 export const PID_HEART_BEAT_ACK = 201;
 export const PID_LOGIN_ACK = 403;
