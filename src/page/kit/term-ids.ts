@@ -1,4 +1,4 @@
-// The ids of the game terms for Orvane's own codes.
+// The ids of game terms, most of them by Orvane's own codes.
 
 /** The stats that have a game term. The term's id is the stat's code. */
 export const STAT_TERM = {
@@ -106,3 +106,6 @@ export const ATTACK_TYPE_TERM = {
   RevengeAttack: 'SI_REVENGE_ATTACK',
   ReactAttack: 'SI_TRIGGER_SKILL',
 } as const;
+
+/** "Preemptive Guard": a unit takes the attack that was aimed at another. */
+export const GUARD_TERM = 'SI_GUIDE_NAME_20407';

@@ -3,7 +3,7 @@ import type { UnitBoard, UnitInfo } from '@orvane/shared';
 import type { CSSProperties, ReactNode } from 'react';
 import { formatPercent, formatSigned } from '../../kit/formatters.ts';
 import { t } from '../../kit/messages.tsx';
-import { gameText, term } from '../../kit/terms.ts';
+import { GUARD_TERM, gameText, term } from '../../kit/terms.ts';
 import { SpokenTip, type TipContent, tipItem, tipProps } from '../../kit/tips.ts';
 import { bp, GAUGE_FULL, n, percent } from '../figures.ts';
 import type { BattleNames } from '../names.ts';
@@ -64,7 +64,7 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
         {guarding && (
           <Tag
             tip={{
-              title: term('SI_GUIDE_NAME_20407'),
+              title: term(GUARD_TERM),
               meta: [
                 t('board.plate.guard.took', { picked: names.unitName(guard.pickedUnitId) }),
                 guard.chance !== null && t('board.plate.guard.chance', { chance: bp(guard.chance) }),

@@ -10,7 +10,7 @@ import { Table } from '../../kit/lists/Table.tsx';
 import { dim } from '../../kit/message-tags.ts';
 import { rich, t } from '../../kit/messages.tsx';
 import { nodeList } from '../../kit/node-list.tsx';
-import { gameText, term } from '../../kit/terms.ts';
+import { GUARD_TERM, gameText, term } from '../../kit/terms.ts';
 import { type TipContent, tipItem } from '../../kit/tips.ts';
 import { bp, CERTAIN, n } from '../figures.ts';
 import { type BattleNames, SIDES, type StepOf, sideLabel } from '../names.ts';
@@ -34,8 +34,8 @@ export function Luck({ log, names }: LuckProps) {
             <th scope="col">{t('board.luck.col.grazed')}</th>
             <th scope="col">{t('board.luck.col.damageRolls')}</th>
             <th scope="col">{t('board.luck.col.effects')}</th>
-            <th scope="col" {...gameText('SI_GUIDE_NAME_20407')}>
-              {term('SI_GUIDE_NAME_20407')}
+            <th scope="col" {...gameText(GUARD_TERM)}>
+              {term(GUARD_TERM)}
             </th>
             <th scope="col">{t('board.luck.col.reactions')}</th>
           </tr>
@@ -213,7 +213,7 @@ function effectsTip(l: LuckSide): TipContent {
 function guardsTip({ guardsMade, guardsAgainst }: LuckSide, log: BattleLogView, names: BattleNames) {
   const lines = [...guardsMade, ...guardsAgainst].map((guard) => guardLine(guard, log, names));
   return {
-    title: term('SI_GUIDE_NAME_20407'),
+    title: term(GUARD_TERM),
     meta: lines.length === 0 ? [t('board.luck.guards.none')] : lines,
     body: t('board.luck.guards.tip'),
   };

@@ -2,7 +2,7 @@
 import type { BreakSkillInfo, DeclaredPick, StepGuard } from '@orvane/shared';
 import { breakSkillLevel, sideSelect, wireSlotLabel, wireSlotTerm } from '../../kit/labels.ts';
 import { t } from '../../kit/messages.tsx';
-import { term, termParam } from '../../kit/terms.ts';
+import { GUARD_TERM, term, termParam } from '../../kit/terms.ts';
 import type { TipContent } from '../../kit/tips.ts';
 import { bp } from '../figures.ts';
 import { type BattleNames, breakSkillName, type StepOf } from '../names.ts';
@@ -64,7 +64,7 @@ export function retargetTip(step: StepOf<'skill'>, declared: DeclaredPick, names
 export function guardTip(guard: StepGuard, names: BattleNames): TipContent {
   const unit = names.unitName(guard.guardUnitId);
   return {
-    title: term('SI_GUIDE_NAME_20407'),
+    title: term(GUARD_TERM),
     meta: [
       t('battle.guard.took', { guard: unit, picked: names.unitName(guard.pickedUnitId) }),
       guardChance(guard, unit),
