@@ -55,8 +55,8 @@ export function createMenuBar(bar: HTMLElement, events: MenuEvents) {
     head.addEventListener('pointerenter', () => {
       if (openHead() && openHead() !== head) head.click();
     });
-    // A click with `detail` 0 comes from the keyboard or a screen reader. A pointer has opened the menu before, on
-    // `pointerdown`.
+    // A click with `detail` 0 comes from the keyboard, a screen reader or `head.click()`. A pointer has opened the menu
+    // before, on `pointerdown`.
     head.addEventListener('click', (event) => {
       if (event.detail > 0) return;
       open(head, menu.items);

@@ -20,7 +20,8 @@ type IconEntry = {
 };
 
 const encode = async ({ kind, svg }: Drawing, size: number): Promise<Uint8Array> => {
-  // The drawing is made at four times its size and then reduced, which keeps thin lines smooth.
+  // The drawing is made at four times its size and then reduced, which keeps thin lines smooth. At a density of 72, a
+  // drawing is as large as its `viewBox`: 256 for units, 64 for all else.
   const density = (72 * 4 * size) / (kind.startsWith('unit-') ? 256 : 64);
   return sharp(Buffer.from(svg), { density }).resize(size, size).webp({ quality: 86, effort: 5 }).toBuffer();
 };

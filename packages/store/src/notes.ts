@@ -4,6 +4,7 @@ import type { StoreContext } from './context.ts';
 import { StoreError } from './errors.ts';
 import { textList } from './json-columns.ts';
 
+// The limits of `OPPONENT_NOTE_BOUNDS` in `shared/`, of which the store may only import types.
 const NOTE_MAX_LENGTH = 2000;
 const TAG_MAX_LENGTH = 24;
 const TAGS_MAX = 8;
