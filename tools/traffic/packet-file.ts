@@ -31,7 +31,7 @@ export class PacketFile {
   /** Times are microseconds since 1970; no packet is earlier than the one before it. */
   add(time: number, packet: Uint8Array): void {
     if (this.#at + LONGEST_RECORD > PIECE) this.#flush();
-    this.#lastTime = Math.max(time, this.#lastTime + 1);
+    this.#lastTime = Math.max(time, this.#lastTime);
     const { length } = packet;
     if (this.#format === 'pcapng') {
       const padding = -length & 3;
