@@ -43,7 +43,7 @@ export function classicNanosecondOptions(little: boolean): Uint8Array {
   return options;
 }
 
-/** Whether an option's value is text, which reads the same in either byte order. */
+/** The interface's name, description, system and hardware are texts, which read the same in either byte order. */
 function isTextOption(code: number): boolean {
   return code === 2 || code === 3 || code === 12 || code === 15;
 }

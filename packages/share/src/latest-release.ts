@@ -29,7 +29,7 @@ const FORM = new RegExp(
 const PART = '(?:0|[1-9][0-9]{0,8})';
 const VERSION = new RegExp(`^${PART}\\.${PART}\\.${PART}$`);
 const SHA512 = /^[A-Za-z0-9+/]{86}==$/;
-/** Unlike `isCalendarInstant`, this needs milliseconds, and accepts a 31st day in every month. */
+/** Needs milliseconds, unlike `isCalendarInstant`. Any month may have a 31st day: nothing reckons with this date. */
 const DATE = /^\d{4}-(?:0[1-9]|1[0-2])-(?:0[1-9]|[12]\d|3[01])T(?:[01]\d|2[0-3]):[0-5]\d:[0-5]\d\.\d{3}Z$/;
 
 /** Null for a text that is not exactly in the form. */
