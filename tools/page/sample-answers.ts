@@ -61,7 +61,7 @@ export function sampleAnswers(options: FixtureSourceOptions = {}): SampleAnswers
   };
 }
 
-/** The player says yes to every question, and saves every file under the name that is suggested. */
+/** A window whose player saves every file under the name that is suggested. */
 function sampleWindow(savedFiles: string): AppWindow {
   const window: Partial<AppWindow> = {
     chooseFile: async () => '/home/quillmot/captures/evening.pcapng',

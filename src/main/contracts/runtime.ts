@@ -10,7 +10,7 @@ export interface RuntimeFacts {
   readonly version: string;
   /** Null for a clone, which nobody has packaged. */
   readonly build: BuildStamp | null;
-  /** The browser's version is an empty text until the window is open. */
+  /** The browser's name and version are empty texts until the window is open. */
   readonly versions: PlatformVersions;
   readonly platform: string;
   readonly arch: string;

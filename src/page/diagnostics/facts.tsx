@@ -14,7 +14,7 @@ import { codedNode, englishNode, t } from '../kit/messages.tsx';
 type Rows = FactsProps['rows'];
 
 const code = (text: string) => <code>{englishNode(text)}</code>;
-/** The browser's version is empty when the page is not in Orvane's own window, as during development. */
+/** The browser's name and version are empty when the page is not in Orvane's own window, as in tests. */
 const versionText = (version: string) => (version === '' ? t('diagnostics.unknown') : englishNode(version));
 
 export function buildFacts(snapshot: DiagnosticsSnapshot): Rows {
