@@ -16,6 +16,7 @@ export const ESCAPED_TEXT = `(() => {
     if (!parentElement?.checkVisibility({ visibilityProperty: true }) || names.has(data.trim())) continue;
     if (!parentElement.closest('[data-verbatim], .spoken, textarea')) all += data + '\\n';
   }
+  // Messages may hold others: the innermost are taken out first.
   const message = /[⟦⟪][^⟦⟧⟪⟫]*[⟧⟫]/g;
   while (message.test(all)) all = all.replaceAll(message, '');
   return all.match(/\\p{L}{2,}.*/gu) ?? [];
