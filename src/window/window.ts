@@ -8,7 +8,7 @@ import { chooseSave, endSave } from './save-box.ts';
 import { openTextMenu } from './text-menu.ts';
 import type { DrawnItem, DrawnMenu, Place, PressedAt, WindowCalls } from './window-calls.ts';
 
-/** What the main process hands to this script. */
+/** What the main process hands to this script. Without a page, the window only shows a message or a question. */
 declare const start: { tell(text: string): void; title: string; page: string | null };
 
 const ZOOM_STEPS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];

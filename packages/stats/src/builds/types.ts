@@ -148,6 +148,7 @@ export interface BandBlock {
   limitBreak: CountRecord;
   sigil: CountRecord;
   unitLevel?: { sum: number; n: number };
+  /** By worn sets and main stats, as `comboKeyOf` writes them. */
   combos: CountRecord;
   mains: Record<string, CountRecord>;
   tier2?: { count: number; of: number };
@@ -166,6 +167,7 @@ export interface UnitBlocks {
   field?: BandBlock;
 }
 
+/** How the bosses of a season were made harder. */
 export type Era = 'stage' | 'modifier' | 'none';
 
 export interface BandStats {
