@@ -2,6 +2,8 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { describe, expect, it } from 'vitest';
+import { slotOfEquipId } from '../../packages/stats/src/builds/gear-keys.ts';
+import { BUFF } from '../../src/main/fixture/fight-state.ts';
 import { FIXTURE_GEAR_SLOTS, FIXTURE_SETS, FIXTURE_UNITS } from '../../src/main/fixture/tables.ts';
 import { buildGearId } from '../../src/main/fixture/unit-builds.ts';
 import { locales } from './words.ts';
@@ -113,8 +115,8 @@ describe('the data files', () => {
       expect(info).toMatchObject({ tier, grade });
       expect(equipSets.models[info.model].name.en).toBeTruthy();
       expect(info.model.split('_').at(-1).toLowerCase()).toBe(slot);
-      if (id > 100_000_000)
-        expect(FIXTURE_GEAR_SLOTS[(Math.floor(id / 10_000_000) % 10) - 1]!.toLowerCase()).toBe(slot);
+      // The builds report reads the slot from the id. Older ids, of six digits, do not tell it.
+      if (id > 100_000_000) expect(slotOfEquipId(id)).toBe(slot);
     }
 
     expect(Object.keys(stats.potentials)).toEqual(Object.keys(potentials));
@@ -153,9 +155,7 @@ describe('the data files', () => {
         [],
       );
     }
-    expect(missing([1001, 1003, 1005, 1038, 1045, 1501, 1505, 1525, 2002, 2502, 3001, 4001], buffs)).toEqual(
-      [],
-    );
+    expect(missing(Object.values(BUFF), buffs)).toEqual([]);
     const orbitals = Object.values<Json>(breakSkills).map(({ id, unitId }) => [id, unitId]);
     expect(orbitals).toEqual([
       [101, 10101],
@@ -164,6 +164,7 @@ describe('the data files', () => {
       [104, 10103],
       [105, 10105],
     ]);
+    // The bosses of the sample attempts, and one boss's minion.
     expect(missing([110011, 110081, 110031, 105011], units)).toEqual([]);
     expect(Object.keys(raids.raidGroups)).toEqual(['10543', '10544', '10545']);
   });
