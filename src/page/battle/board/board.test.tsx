@@ -5,7 +5,7 @@ import { focusOf } from '../step-focus.ts';
 import { BREAK_SKILL, fight, steps, teamBoard, unitBoard } from '../test-log.ts';
 import { markup, words } from '../test-words.ts';
 import { BreakSkillBadge } from './BreakSkillBadge.tsx';
-import { TeamRow } from './board.tsx';
+import { GaugeTrack, TeamRow } from './board.tsx';
 
 /** The opponent's row. */
 function row(now: UnitBoard[], before: UnitBoard[] = [], facts: Partial<BattleLogView> = {}) {
@@ -30,6 +30,22 @@ test('a plate tells what the step changed, and nothing at the first step', () =>
   expect(changed).toContain('Dahlia −600 400 / 1,000 gauge 106% barrier 50 barrier −30');
   const fallen = unitBoard(6, { hp: 0, alive: false, gauge: 0 });
   expect(words(row([fallen], [now]))).toMatch(/Dahlia −400 down barrier −50$/);
+});
+
+test('marks of nearly the same gauge are moved apart, towards the middle of the track', () => {
+  const asides = (own: number, foe: number) => {
+    const board = {
+      self: teamBoard([unitBoard(1, { gauge: own })]),
+      opponent: teamBoard([unitBoard(6, { gauge: foe })]),
+    };
+    const [step] = steps({ kind: 'start' });
+    const track = <GaugeTrack step={{ ...step!, board }} focus={focusOf(step!)} names={namesOf(fight())} />;
+    return [...markup(track).matchAll(/--aside:(-?\d+)px/g)].map(([, px]) => Number(px));
+  };
+  expect(asides(300, 180)).toEqual([10, 0]);
+  expect(asides(9700, 9580)).toEqual([0, -10]);
+  expect(asides(5010, 4990)).toEqual([10, 0]);
+  expect(asides(300, 900)).toEqual([0, 0]);
 });
 
 test('toughness is a row of points, or a bar with its count when there are many; broken toughness says so', () => {

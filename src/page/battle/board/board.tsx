@@ -67,17 +67,23 @@ interface Shift {
 
 /** How far each mark is moved so that it does not hide its neighbours. The acting unit's mark is not moved. */
 function shiftsOf(places: readonly number[], acting: number): Shift[] {
-  const shifts: Shift[] = [];
   const order = [...places.keys()].sort(
-    (a, b) => places[b]! - places[a]! || Number(b === acting) - Number(a === acting),
+    (a, b) => places[a]! - places[b]! || Number(a === acting) - Number(b === acting),
   );
-  let crowd = 0;
-  for (const [nth, at] of order.entries()) {
-    const ahead = order[nth - 1];
-    crowd = ahead !== undefined && places[ahead]! - places[at]! < MARK_ROOM ? crowd + 1 : 0;
-    // Towards the middle, and so never past the ends of the track.
-    const aside = places[at]! < 50 ? STEP_ASIDE : -STEP_ASIDE;
-    shifts[at] = { x: crowd * aside, y: RISES[crowd % RISES.length]! };
+  const crowds: number[][] = [];
+  for (const at of order) {
+    const crowd = crowds.at(-1);
+    if (crowd && places[at]! - places[crowd.at(-1)!]! < MARK_ROOM) crowd.push(at);
+    else crowds.push([at]);
+  }
+  const shifts: Shift[] = [];
+  for (const crowd of crowds) {
+    // From the nearer end of the track towards its middle: no mark is moved past the end, or onto another one.
+    const isLeft = places[crowd[0]!]! < 50;
+    const aside = isLeft ? STEP_ASIDE : -STEP_ASIDE;
+    for (const [nth, at] of (isLeft ? crowd : crowd.reverse()).entries()) {
+      shifts[at] = { x: nth * aside, y: RISES[nth % RISES.length]! };
+    }
   }
   return shifts;
 }
