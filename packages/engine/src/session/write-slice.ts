@@ -38,7 +38,7 @@ export function writeSlice(
   const wanted = evidencePacketIndexes(own.map((att) => att.frame));
   const { packets, missing } = selectEvidencePackets(wanted, (index) => pinned.get(index));
   // One frame may have found a packet that another frame no longer found. The slice then has the packet, and 0 are
-  // missing, but the player is warned all the same.
+  // missing, but the player is warned all the same: the buffer was too small for this match.
   if (missing.length > 0 || own.some((att) => att.packets.length < att.frame.packetIndexes.length)) {
     match.warnings.push(`${EVIDENCE_SLICE_INCOMPLETE}: ${missing.length} packet(s) no longer buffered`);
   }
