@@ -21,6 +21,9 @@ import { windowsCannot } from './this-computer.ts';
 /** Other tests may keep the computer busy. */
 const PATIENCE_MS = 20_000;
 
+/** An evening with more matches than are announced, or have their fights read, together. */
+const LONG_EVENING = { activities: Array(25).fill({ kind: 'match' }) };
+
 let home: TestHome;
 beforeEach(() => {
   home = new TestHome();
@@ -149,8 +152,7 @@ test('after the database was lost, every match is read from its slice again befo
   let before: unknown;
   {
     await using first = home.start();
-    const activities = Array(25).fill({ kind: 'match' });
-    expect(await take(first, playEvening({ activities }))).toHaveLength(25);
+    expect(await take(first, playEvening(LONG_EVENING))).toHaveLength(25);
     before = rows(first);
   }
   rmSync(join(home.dataDir, DATABASE_FILE));
@@ -261,7 +263,7 @@ test('a fight is read again from a better copy of its match, also when only the 
 
 test('matches whose slices have gone keep their fights when they are imported again, also from a poor capture', async () => {
   await using app = home.start({ retention: () => ({ mode: 'keep-count', days: 1, count: 1 }) });
-  const played = playEvening({ activities: Array(25).fill({ kind: 'match' }) });
+  const played = playEvening(LONG_EVENING);
   for (const lose of [0, 0, 0.01]) {
     const matchIds = await take(app, played, { lose });
     await vi.waitFor(() => expect(evidence()).toHaveLength(1), PATIENCE_MS);

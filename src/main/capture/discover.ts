@@ -97,6 +97,7 @@ function pathCandidates(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): stri
 /** The install folder that a Wireshark key names; null or empty when it names none. */
 async function readInstallDir(run: CommandRunner, key: string): Promise<string | null> {
   const read = await regReadString(run, key, WINDOWS_INSTALL_DIR_VALUE);
+  // PowerShell did not answer. The registry tool still may, though it can garble letters.
   if (read.state === 'failed') return regQueryValue(run, key, WINDOWS_INSTALL_DIR_VALUE);
   return read.state === 'found' ? read.value : null;
 }

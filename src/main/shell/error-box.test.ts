@@ -34,6 +34,7 @@ test('a message before there is a window is shown until it is read, and leaves n
   };
   expect(await askInBrowser(BROWSERS, question, 'ko', undefined, read)).toBe(1);
   expect(shown).toEqual([['ko', expect.stringContaining(message)]]);
+  // The message's folder, and in it the browser's: one among the user's caches would be left behind.
   expect([folders.length, folders.filter((folder) => existsSync(folder))]).toEqual([2, []]);
   const end = new AbortController();
   const takenBack: typeof openWindow = async (options, found) => {

@@ -21,6 +21,7 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
   const leaving = join(folder, LEAVING);
   let lock: DatabaseSync | null = null;
   try {
+    // Before the first start, the data directory does not exist either.
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     lock = new DatabaseSync(join(folder, LOCK), { timeout: PATIENCE_MS });
     lock.exec('BEGIN EXCLUSIVE');
