@@ -499,7 +499,7 @@ export type GearSet = {
   readonly family: string;
   readonly pieces: 2 | 4;
   readonly bonus: readonly { readonly stat: SheetStat; readonly value: number }[];
-  /** The last three digits of the gear's ids, by slot. */
+  /** The last three digits of the gear's ids, by slot: the sample history's for its five sets (`FIXTURE_SETS`). */
   readonly digits: readonly [number, number, number, number, number, number];
 };
 
@@ -561,8 +561,8 @@ export const olderGear: readonly GearItem[] = gear.map((item) => ({
 }));
 
 /**
- * Sixteen festival accessories, two for each set. Their ids do not tell the slot. In each pair, a necklace is followed
- * by a ring, but the last piece of all is a necklace too.
+ * Sixteen festival accessories, two for each set. Their ids do not tell the slot, so it is the one that
+ * `slotOfEquipId` lists for them: in each pair a necklace, then a ring, but the last piece of all is a necklace too.
  */
 export const accessories: readonly GearItem[] = Array.from({ length: 16 }, (_, place) => ({
   id: 901172 + place,

@@ -14,8 +14,8 @@ export class WriteAheadLog {
   readonly #database: DatabaseSync;
   readonly #transaction: (work: () => void) => void;
   /**
-   * With this many pages in the log, the next write begins a new log. It is 0 at first, so that the first write of a
-   * connection always does.
+   * With this many pages in the log, the next write begins a new log. It is 0 at first: the log that SQLite itself
+   * creates with a connection's first write would hold no name.
    */
   #limit = 0;
 
