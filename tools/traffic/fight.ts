@@ -19,6 +19,7 @@ import {
   HURTING,
   paceOf,
   resistOf,
+  type Slot,
   stateOf,
 } from './fighter.ts';
 import type { ChosenBreakSkill, HitOutcome, PlayedAction, PlayedFight, SkillUse, TeamName } from './types.ts';
@@ -69,7 +70,7 @@ export interface FightStep {
 
 const SLOTS = ['NSI_NONE', 'NSI_SKILL_1_ATTACK', 'NSI_SKILL_2_SPECIAL', 'NSI_SKILL_3_HYPER'] as const;
 const ORBITAL = 'NSI_SKILL_ORBITAL';
-const SLOT_WORDS = ['basic', 'basic', 'special', 'hyper'] as const satisfies SkillSlot[];
+const SLOT_WORDS: Readonly<Record<Slot, SkillSlot>> = { 1: 'basic', 2: 'special', 3: 'hyper' };
 const DEF_CONSTANT = { pvp: 300, pve: 3000 };
 /** After this turn, the damage in a ranked fight grows from turn to turn, so that the fight ends. */
 const PRESSURE_FROM = 24;
@@ -77,8 +78,6 @@ const PRESSURE_FROM = 24;
 const SWORN = [1011, 1018];
 /** This boss hurts itself with its heaviest blow. */
 const RECKLESS = 110031;
-
-type Slot = 1 | 2 | 3;
 
 export function playFight(setup: FightSetup): Fight {
   return new Battle(setup).play();
@@ -297,7 +296,7 @@ class Battle {
 
   /** Uses a skill. If the skill aims at a single enemy, gives the unit that was hit. */
   #useSkill(actor: Fighter, slot: Slot, attack: SkillUse['attack'], picked: Fighter): Fighter | null {
-    const skill = actor.skills[slot]!;
+    const skill = actor.skills[slot];
     const before = this.#board.shown('SKILL_START');
     actor.lastSlot = slot;
     if (slot === 2) actor.cooldowns[0] = cooldowns.special;

@@ -32,6 +32,9 @@ export const BUFF = {
 const HOLDING = [BUFF.stun, BUFF.sleep];
 export const HURTING = [BUFF.freeze, BUFF.burn, BUFF.bleed, BUFF.poison];
 
+/** Basic, special and hyper, as the game numbers them. */
+export type Slot = 1 | 2 | 3;
+
 interface Buff {
   id: number;
   caster: number;
@@ -52,7 +55,7 @@ export interface Fighter {
   level: number;
   /** By slot: nothing at 0, then basic, special, hyper and passive. */
   skillIds: readonly number[];
-  skills: readonly Skill[];
+  skills: Readonly<Record<Slot, Skill>>;
   maxHp: number;
   atk: number;
   def: number;
@@ -96,7 +99,7 @@ export function championFighter(
   sheet: Sheet,
 ): Fighter {
   const champion = champions.find((candidate) => candidate.id === templateId)!;
-  const { basic, special, hyper, passive } = champion.skills;
+  const { basic, special, hyper } = champion.skills;
   const tank = champion.class === 'defender';
   return {
     ...blank(id, team, slot, templateId, sheet.hp),
@@ -106,7 +109,7 @@ export function championFighter(
     leader: slot === 0,
     level: 200,
     skillIds: [0, ...skillIds(templateId)],
-    skills: [basic, basic, special, hyper, passive],
+    skills: { 1: basic, 2: special, 3: hyper },
     atk: sheet.atk,
     def: sheet.def,
     speed: sheet.spd + (slot === 0 ? LEADER_SPEED : 0),
@@ -136,7 +139,7 @@ export function enemyFighter(id: number, slot: number, templateId: number, stren
     leader: boss,
     level: 200,
     skillIds: [0, ...skillIds(templateId).slice(0, 3), 0],
-    skills: [basic, basic, special, hyper],
+    skills: { 1: basic, 2: special, 3: hyper },
     atk: Math.round((boss ? 11_000 : 6000) * Math.sqrt(strength)),
     def: boss ? 1500 : 900,
     speed: unit.speed + (boss ? 60 : 20),
