@@ -5,6 +5,7 @@ export function viewOf(bytes: Uint8Array): DataView {
   return new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 }
 
+/** One plain array, as packets and frames have. `Buffer.concat` would make a `Buffer`, whose `slice` does not copy. */
 export function concatBytes(list: readonly Uint8Array[]): Uint8Array {
   const joined = new Uint8Array(list.reduce((length, bytes) => length + bytes.length, 0));
   let at = 0;

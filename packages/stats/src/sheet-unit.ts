@@ -1,4 +1,4 @@
-// Turns a stored unit into the record that the ranked sheet reads: what was not captured, or is out of range, is null.
+// Turns a stored unit into the record that the ranked sheet reads. What is not stored, or out of range, is null.
 import type { GearLine, StatLine, StoredUnitDetail } from '@orvane/store/types';
 import { statCatalog } from './catalog.ts';
 import { setEntry } from './catalog-entries.ts';

@@ -126,7 +126,7 @@ export function englishUi(): boolean {
   return ui === 'en' || ui === PSEUDO_LOCALE;
 }
 
-/** The page's `lang` attribute for an interface language. */
+/** The page's `lang` attribute. Each interface language is already named by its language tag. */
 export function documentLang(locale: InterfaceLocale): string {
   return locale;
 }
