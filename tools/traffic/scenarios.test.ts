@@ -1,3 +1,4 @@
+// Packets stand here by their ids: `tools/gamedata/protocol.ts` has their names.
 import { expect, test } from 'vitest';
 import { decodeCapture } from './decode.ts';
 import {

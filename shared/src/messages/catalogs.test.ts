@@ -23,6 +23,7 @@ interface Shape {
 
 function shapeOf(source: string): Shape {
   const shape: Shape = { parts: new Set(), arguments: new Set(), pluralBranches: new Set() };
+  // An apostrophe is plain text in the catalogs, but may begin a quotation in ICU texts.
   visit(parse(source.replaceAll("'", "''")), (element) => {
     if (isLiteralElement(element) || isPoundElement(element)) return;
     const name = element.value;

@@ -174,6 +174,7 @@ test.each([
 
 test('an administrator may use an Npcap that is for administrators only', async () => {
   const report = await check('win32', {
+    // Only an administrator can read the last key.
     run: registry({ [NPCAP]: null, [PARAMETERS]: '0x1', 'HKU\\S-1-5-19': null }),
   });
   expect(report.windows?.adminOnly).toBe(true);

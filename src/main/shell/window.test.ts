@@ -549,6 +549,7 @@ test('a chosen file is answered with its real path', async () => {
   const file = join(folder, 'möglich.pcapng');
   writeFileSync(file, '');
   const opened = Promise.withResolvers<{ backendNodeId: number }>();
+  // The types of `tab` only know what the application itself uses.
   const other = tab as unknown as {
     call(method: string, params: object): Promise<unknown>;
     on(event: string, listener: (params: { backendNodeId: number }) => void): void;
@@ -564,6 +565,7 @@ test('a chosen file is answered with its real path', async () => {
   });
   expect(await chosen).toBe(file);
   const dismissed = window.chooseFile({ title: 'Import', kind: 'Captures', extensions: [] });
+  // This is answered once the box is open.
   await window.session.call('pagePlace');
   await window.page.press('Escape');
   expect(await dismissed).toBeNull();
