@@ -88,7 +88,7 @@ const rows: Readonly<Record<string, Row>> = {
   SI_BEST_RECORD: ['Best record', '최고 기록', '最高記録', '最高纪录', '最高紀錄', 'สถิติสูงสุด', 'Rekor terbaik', 'Kỷ lục cao nhất'],
 };
 
-/** Every term by its string id, in the order in which the page reads the terms. */
+/** Every term by its string id. */
 export const terms: Readonly<Record<string, Text>> = Object.fromEntries(
   Object.entries(rows).map(([id, row]) => [id, textOf(row)]),
 );

@@ -197,7 +197,7 @@ function statsOf(counts: CountRecord): StatCount[] {
   return mostFirst(counts).map(([stat, count]) => ({ stat, count }));
 }
 
-/** Ties go to the lower number, with "none" before all, and to the text that comes first. */
+/** Ties among sets go by number, with "none" first. Ties among stats go by text, as their `place` is NaN. */
 function mostFirst(counts: CountRecord): [string, number][] {
   const place = (key: string) => (key === 'none' ? -1 : Number(key));
   return Object.entries(counts).sort(
