@@ -19,7 +19,10 @@ const COSMO_LOG_FILE = 'cosmo.jsonl';
 const OLDER_FILE = 'cosmo.1.jsonl';
 const MAX_BYTES = 1024 * 1024;
 
-/** The folder is made anew for each line if need be: erasing everything removes it. */
+/**
+ * The folder is made anew for each line if need be: erasing everything removes it, and a `JsonLinesLogger` would then
+ * lose the next lines.
+ */
 export function openLocalOnlyLog(dataDir: string, now: () => Date = () => new Date()): LocalOnlyLog {
   const folder = join(dataDir, LOCAL_ONLY_DIR, COSMO_LOG_DIR);
   const path = join(folder, COSMO_LOG_FILE);

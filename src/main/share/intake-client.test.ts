@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { IntakeClient } from './intake-client.ts';
 
 test('a run that has ended does not wait for its turn to announce a bundle', {
+  // Less than the minute in which the client announces only three bundles.
   timeout: 20_000,
 }, async () => {
   const now = new Date();
