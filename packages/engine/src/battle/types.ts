@@ -263,10 +263,13 @@ export interface BattleLogRecord {
   breakSkills: TeamBreakSkill[];
   actions: BattleAction[];
   result: { winner: Label; turns: number | null } | null;
+  /** How many hits took more or less from a unit than their damage, for no known reason. */
   unexplainedHits: number;
   sharedHits: number;
+  /** How many hits have a breakdown whose terms do not give their damage. */
   breakdownMismatches: number;
   selections: SkillSelection[];
+  /** How many skills went to another unit than the one picked, with no Preemptive Guard to explain it. */
   retargets: number;
   actionCounts: Map<string, number>;
   /** Whether the fight was too long to read, so that its end is missing. */
@@ -368,7 +371,9 @@ export interface OpeningRoll {
   fastestUnitId: number;
   fastestUnitIds: number[];
   fastestTeam: TeamName | null;
+  /** Whether speed rolls within the game's limits explain the gauges. If not, the rolls stay unknown. */
   fits: boolean;
+  /** The first unit's highest possible roll minus its lowest, in 1/10000. */
   spread: number | null;
 }
 
