@@ -11,7 +11,7 @@ import { useCallback, useEffect, useEffectEvent, useState } from 'react';
 import type { OrvaneBridge } from '../../bridge/bridge.ts';
 import { formatCoded } from './messages.tsx';
 
-/** The start of a failed request's message. It names the request, which helps in the log but not the player. */
+/** The start of a failed request's message. It names the request, for the console when nobody catches the failure. */
 const SHELL_PREFIX = /^Error invoking remote method '[^']*': (?:[A-Za-z]*Error: )?/;
 
 /** Thrown when the page runs in a plain browser tab and not in Orvane's window. */
