@@ -99,7 +99,7 @@ export function tally(item: string, count: number): string {
   return item + times(count);
 }
 
-/** A share from 0 to 1. */
+/** A share from 0 to 1. All shares on the build cards are written here, so that they look alike. */
 export function pct(share: number): string {
   return formatPercent(share);
 }
