@@ -81,6 +81,7 @@ export async function windowProblem() {
   const isRoot = process.getuid?.() === 0;
   // If this fails, for example without a network, the matches can still be shown in the terminal.
   if (isRoot && onPath('apt-get') && installDebian(['chromium']) && (await hasBrowser())) return null;
+  // Ubuntu has Chromium only as a snap.
   const command = `${onPath('snap') ? 'snap' : 'apt-get'} install chromium`;
   const how = onPath('apt-get')
     ? `, for example with:\n  ${isRoot ? '' : 'sudo '}${command}\nThen`

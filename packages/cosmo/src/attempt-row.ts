@@ -115,7 +115,10 @@ export function flag(value: boolean | null | undefined): Flag | null {
 
 // ---- What tells copies apart. ----
 
-/** Differs between two captures of one attempt as soon as any fact or capture time differs. */
+/**
+ * Differs between two captures of one attempt as soon as any fact or capture time differs. The account's pseudonym
+ * stands in for the player's uid, which could be found out from its hash by trying.
+ */
 function contentHash(attempt: PveAttempt, account: string | null): string {
   return sha256Hex(canonicalJson({ ...attempt, frames: null, selfUid: account }));
 }
