@@ -26,12 +26,9 @@ export class JoinedOutput {
     this.#whenLeft = whenLeft;
   }
 
-  /** Keeps what a child writes. To be called before it can exit: Node throws its output away unless somebody waits. */
-  hold(child: ChildProcess): void {
-    child.stdout?.on('readable', wait);
-  }
-
+  /** To be called before the child can exit: Node throws its output away unless somebody waits for it. */
   add(child: ChildProcess, generation: number): void {
+    child.stdout?.on('readable', wait);
     this.#unread.push({ child, generation });
     if (this.#isLeft) this.#releaseUnread();
     this.#wakeReader();

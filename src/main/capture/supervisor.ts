@@ -266,7 +266,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   async #startChild(): Promise<Child> {
     const startedAtMs = Date.now();
     const process = this.#launch(startedAtMs);
-    this.#output.hold(process);
+    this.#output.add(process, this.#restarts + 1);
     const exited = Promise.withResolvers<ExitInfo>();
     const child = { process, startedAtMs, exit: exited.promise };
     this.#live = child;
@@ -330,7 +330,6 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       writeChildPid(this.#pidPath, record);
     }
     const attempt = this.#restarts + 1;
-    this.#output.add(process, attempt);
     this.#listeners.emit('started', { pid, argv: this.#argv(), attempt, restart: attempt > 1 });
   }
 
