@@ -7,6 +7,7 @@ const VERIFIER = fileURLToPath(new URL('./test-verifier.py', import.meta.url));
 
 /** Whether the signature of each record holds. */
 export function areSigned(records: readonly unknown[]): boolean[] {
+  needs('openssl', ['version']);
   return ask({ signed: records });
 }
 
