@@ -71,8 +71,8 @@ export function clearForReplace(
       `DELETE FROM history_entries WHERE captured_match_id = ? AND source = '${HISTORY_SOURCE_SESSION}'`,
     )
     .run(matchId);
-  // The table has an index by week, but none by match. A match without a known start has no week: then all rows are
-  // searched.
+  // The table has an index by week, but none by match. A match without a known start has no week, while its rows are of
+  // the week in which it was stored: then all rows are searched.
   const isOfWeek = stored.week_of === null ? '?1 IS NULL' : 'week_of = ?1';
   driver
     .prepare(
