@@ -47,7 +47,7 @@ export function useSharedFacts(cosmoSectionAtFirst: boolean): SharedFacts {
       .get()
       .then(({ drift }) => setDrift((known) => known ?? drift))
       .catch(startupFailed('diagnostics.get'));
-    // Asked again, as `cosmoSectionAtFirst` may be from before the answer, or out of date.
+    // Asked again: `boot.tsx` has asked, but does not wait for the answer, and the setting may have changed since.
     askCosmoSection();
   }, [askCosmoSection]);
 
