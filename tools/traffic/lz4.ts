@@ -7,7 +7,7 @@ const MIN_MATCH = 4;
 /** The format ends every block with at least five literals and begins no match in its last twelve bytes. */
 const LAST_LITERALS = 5;
 const MATCH_LIMIT = 12;
-const MAX_OFFSET = 0xffff;
+/** Two bytes reach back to any place in a block of this size. */
 const BLOCK_SIZE = 65_536;
 const HASH_BITS = 12;
 /** Where in the block each hash was last met, or -1. */
@@ -53,7 +53,7 @@ function compressBlock(block: Uint8Array): Uint8Array {
     const hash = Math.imul(word, 2654435761) >>> (32 - HASH_BITS);
     const candidate = table[hash]!;
     table[hash] = at;
-    if (candidate < 0 || at - candidate > MAX_OFFSET || read32(block, candidate) !== word) {
+    if (candidate < 0 || read32(block, candidate) !== word) {
       // The longer no repetition is found, the larger the steps.
       at += 1 + ((at - anchor) >> 6);
       continue;
