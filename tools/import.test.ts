@@ -28,9 +28,7 @@ test('the sample evening is told match by match, for people and for programs', (
   const first = run();
   expect(first.status).toBe(0);
   const [, , headline, own, other, outcome] = first.stdout.split('\n');
-  expect(headline).toMatch(
-    /^2026-11-18 20:30 {2}won {2}rating [\d,]+ → [\d,]+ \(\+\d+\) {2}against \w+ \([\d,]+\)$/,
-  );
+  expect(headline).toMatch(/^2026-11-18 20:30 {2}won {2}rating \d+ → \d+ \(\+\d+\) {2}against \w+ \(\d+\)$/);
   expect(own).toMatch(/^ {2}You +\w+(, [\w ()]+){3}; without \w+/);
   expect(other).toMatch(/^ {2}\w+ +\w+(, [\w ()]+){3}; without \w+/);
   expect(outcome).toBe('  stored');
@@ -69,7 +67,7 @@ test('a match before which no rating was seen has no change, also when the ratin
   const lines = run(`--data-dir=${join(dataDir, 'late')}`, path).stdout.split('\n');
   const changes = lines
     .filter((line) => line.includes('against'))
-    .map((line) => /\((.\d+)\)/.exec(line)?.[1]);
+    .map((line) => /\(([+−]\d+)\)/.exec(line)?.[1]);
   const [, second] = played.matches;
   expect(changes).toEqual([undefined, `−${second!.ratingBefore - second!.ratingAfter}`]);
 });

@@ -1,5 +1,5 @@
 // Words a stored match for the terminal.
-import { count, type MatchDetailView, type SideView, shortened } from '@orvane/shared';
+import { type MatchDetailView, type SideView, shortened } from '@orvane/shared';
 
 const PRINTED_DATE = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
 
@@ -7,7 +7,7 @@ const PRINTED_DATE = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', time
 export function matchText(match: MatchDetailView, outcome: string): string {
   const { playedAt, self, opponent, opponentRating, selfTeam } = match;
   const when = playedAt === null ? 'at an unknown time' : PRINTED_DATE.format(new Date(playedAt));
-  const rated = opponentRating === null ? '' : ` (${count(opponentRating)})`;
+  const rated = opponentRating === null ? '' : ` (${opponentRating})`;
   const [us, them] = selfTeam === null ? ['Team A', 'Team B'] : ['You', nameOf(opponent)];
   const width = Math.max(us.length, them.length);
   const lines = [
@@ -30,9 +30,9 @@ function resultText({ status, selfWon, surrendered }: MatchDetailView): string {
 
 function ratingText({ selfRating, ratingDelta }: MatchDetailView): string {
   if (selfRating === null) return '';
-  if (ratingDelta === null) return `rating ${count(selfRating)}`;
+  if (ratingDelta === null) return `rating ${selfRating}`;
   const change = ratingDelta < 0 ? `−${-ratingDelta}` : `+${ratingDelta}`;
-  return `rating ${count(selfRating)} → ${count(selfRating + ratingDelta)} (${change})`;
+  return `rating ${selfRating} → ${selfRating + ratingDelta} (${change})`;
 }
 
 function teamText({ roster }: SideView): string {
