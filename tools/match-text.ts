@@ -1,6 +1,7 @@
 // Words a stored match for the terminal.
 import { type MatchDetailView, type SideView, shortened } from '@orvane/shared';
 
+/** Swedish writes a date as 2026-11-18 20:30, which is read in every language. */
 const PRINTED_DATE = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
 
 /** Describes a match in a few lines: when it was played, how it ended, how the rating changed, and who fought. */

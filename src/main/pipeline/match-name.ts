@@ -4,7 +4,7 @@ import type { SessionMatch } from '@orvane/engine';
 import { type CodedMessage, coded, shortened } from '@orvane/shared';
 import { readable } from '../catalog/player-text.ts';
 
-/** A form of date and time that is read in every language. */
+/** Swedish writes a date as 2026-11-18 20:30, which is read in every language. */
 const WHEN = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
 
 export function matchName({ decoded, timing }: SessionMatch): CodedMessage {
