@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, normalize } from 'node:path';
 import { expect, it } from 'vitest';
 import { createRedactor, hidingFiles } from './redactor.ts';
 
@@ -56,7 +56,7 @@ it('what the player called a file is gone, whatever signs its name has', () => {
     ['To Peter-2.evidence.json', '<file>-2.evidence.json'],
     ['To Peterborough', 'To Peterborough'],
     ['To-Ann.json', '<file>.json'],
-    [`open '${join('/srv/x/To Peter.json')}'`, "open '<file>.json'"],
+    [`open '${normalize('/srv/x/To Peter.json')}'`, "open '<file>.json'"],
     ['/home/ann/x', '~/x'],
   ];
   expect(cases.map(([text]) => clean(text))).toEqual(cases.map(([, expected]) => expected));

@@ -71,10 +71,12 @@ test('a newer version is downloaded only after the player agreed, and installed 
   expect(host.asked).not.toContain(`/${INSTALLER}`);
 
   const percents: number[] = [];
-  updater.subscribe(({ progress }) => percents.push(progress?.percent ?? -1));
+  updater.subscribe(({ progress }) => {
+    if (progress !== null) percents.push(progress.percent);
+  });
   answers.push(true, false, true);
   expect((await updater.download()).state).toBe('downloaded');
-  expect([percents[0], percents.at(-2)]).toEqual([0, 100]);
+  expect([percents[0], percents.at(-1)]).toEqual([0, 100]);
   const installer = join(top, 'updates', INSTALLER);
   expect(readFileSync(installer)).toEqual(readFileSync(join(host.folder, INSTALLER)));
   // Looking again does not lose what is there.

@@ -7,7 +7,10 @@ import { instant } from '../instants.ts';
 import { entriesJson, isRating } from '../observations.ts';
 import { containingWeek, ensureWeek, fillWeek, ROTATION_EVIDENCE_SOURCE } from '../weeks.ts';
 
-/** The session counts lobby traffic to a match from this long before its start until this long after its end. */
+/**
+ * The session counts lobby traffic to a match from this long before its start until this long after its end: its
+ * `lobbyLookbackSeconds` and `settleSeconds`.
+ */
 const LOBBY_LOOKBACK_MS = 600_000;
 const SETTLE_MS = 120_000;
 
