@@ -83,6 +83,7 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
   await context.route('**', answerFiles(files));
   // Answers reach the page in the same way as in the window, so that measurements count what a player waits for.
   const devtools = await context.newCDPSession(page);
+  // Counts the documents, so that no answer reaches a later one than the one that asked.
   const worlds = { page: 0 };
   let sent: Promise<unknown> = Promise.resolve();
   const call = (_: string, { expression }: { expression: string }) => {

@@ -13,6 +13,7 @@ const isSearched = () => searched?.checkVisibility({ visibilityProperty: true })
 
 function watchKeys(onChange: () => void): () => void {
   const keyDown = ({ key, code, ctrlKey, metaKey }: KeyboardEvent) => {
+    // On a keyboard of another alphabet, the F key writes another letter.
     if (key !== 'F3' && !((ctrlKey || metaKey) && (code === 'KeyF' || key === 'f'))) return;
     searched = document.querySelector('.pane:not([hidden])');
     onChange();
