@@ -91,6 +91,7 @@ test('a probe that sees nothing ends at the program’s end, at the time limit, 
 
 test('a program that ignores the interrupt is killed after two seconds', async () => {
   windowsCannot('interrupt a program');
+  // The probe gives up after so much output without a packet.
   const { probe, children } = scripted(
     `process.on('SIGINT', () => {}); process.stdout.write(Buffer.alloc(1048577)); ${FOR_EVER}`,
   );

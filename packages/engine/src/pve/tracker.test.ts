@@ -153,6 +153,7 @@ describe('an attempt', () => {
     traffic.wait(1000);
     turn(wire);
     traffic.wait(1800);
+    // The time of another network adapter does not count.
     traffic.wait(3600, 0n, 1);
     traffic.now -= 3_600_000_000n;
     expect([told(), tracker.retained().openAttempts]).toEqual([[], 1]);
