@@ -8,9 +8,8 @@ import { fightUnit as unit } from './test-fights.ts';
 const { matchId } = MATCH_PLAN;
 
 let store: Store;
-let clock: number;
+let clock = 0;
 beforeEach(() => {
-  clock = 0;
   store = memoryStore({ now: () => `now ${++clock}` });
   store.ingest(sessionMatch());
   clock = 0;
