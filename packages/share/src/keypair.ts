@@ -128,11 +128,7 @@ export function keypairOf(privateKey: KeyObject, path: string | null): ShareKeyp
 
 function encodePublicKey(publicKey: KeyObject): string {
   const der = publicKey.export({ type: 'spki', format: 'der' });
-  const prefix = der.subarray(0, ED25519_SPKI_PREFIX.length);
-  if (!prefix.equals(ED25519_SPKI_PREFIX) || der.length !== prefix.length + PUBLIC_KEY_BYTES) {
-    throw new ShareError('Expected an Ed25519 public key');
-  }
-  return der.subarray(prefix.length).toString('base64');
+  return der.subarray(-PUBLIC_KEY_BYTES).toString('base64');
 }
 
 /** Null for anything but the text of a public key. */
