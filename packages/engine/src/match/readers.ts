@@ -120,7 +120,7 @@ export function decodeKnownBody(
 ): DecodedObject | null {
   const className = packetClassForId(schema, packetId);
   if (className === null) return null;
-  // A count of its own, so that a packet that fails to decode adds nothing to the caller's count.
+  // A count of its own: a packet with bytes left over fails below, and must add nothing to the caller's count.
   const found = { nonFiniteFloats: 0 };
   const [packet, consumed] = decodeSchemaPacket(body, className, schema, counter && found);
   if (consumed < body.length) {
@@ -228,7 +228,10 @@ function statVector(wrapper: Decoded, schema: ProtocolSchema): UnitRecord['deriv
   };
 }
 
-/** The fields of a unit that no member of its record names. Throws if the unit has no field 17 or 19. */
+/**
+ * The fields of a unit that no member of its record names. Throws if the protocol gives a unit no field 17 or 19: the
+ * positions may then mean something else, so the match is held.
+ */
 function unmappedFields(generic: Numbered[]): Record<string, Numbered> {
   const unmapped: Record<string, Numbered> = { f17: pyIndex(generic, 17), f19: pyIndex(generic, 19) };
   for (let index = 21; index < generic.length; index += 1) unmapped[`f${index}`] = at(generic, index);
@@ -266,8 +269,8 @@ export function normalizeUnit(unit: Decoded, schema: ProtocolSchema): UnitRecord
       is_elite: value(14),
       is_ai_controlled: value(15),
     },
+    team_side: enumLike(value(16)),
     // An enum field that is null still becomes an object. Only if the unit has no such field, the member is null.
-    team_side: values.length > 16 ? enumLike(value(16)) : null,
     adjust_type: values.length > 20 ? enumLike(value(20)) : null,
     derived_stat_vector: statVector(value(18), schema),
     unmapped: unmappedFields(generic),
