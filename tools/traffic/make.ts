@@ -11,8 +11,8 @@ import {
   writeCapture,
 } from './index.ts';
 
-const USAGE = `Usage: npx node tools/traffic/make.ts --scenario=NAME --out=FILE [options]
-       npx node tools/traffic/make.ts --scenario=NAME --live [--speed=1]
+const USAGE = `Usage: npx node tools/traffic/make.ts [--scenario=evening] --out=FILE [options]
+       npx node tools/traffic/make.ts [--scenario=evening] --live [--speed=1]
 
 Scenarios: season, ${Object.keys(SCENARIOS).join(', ')}
 
