@@ -22,11 +22,7 @@ let window: OpenedPage;
 let page: Page;
 
 withBrowser(async () => {
-  const cosmo = { ...(await sample.answer('cosmo.settings.get')), sectionEnabled: true };
-  window = await openPage({
-    answer: (channel, request) =>
-      channel === 'cosmo.settings.get' ? cosmo : sample.answer(channel, request),
-  });
+  window = await openPage({ answer: sample.answer });
   page = window.page;
   page.on('console', (line) => line.type() === 'error' && lines.push(line.text()));
   page.on('pageerror', (error) => lines.push(error.message));
@@ -113,7 +109,7 @@ test.concurrent.each(['en', 'ko'] as const)(
     await slow.settled();
     await slow.page.evaluate(watchMoves);
     const moved: Record<string, string[]> = {};
-    for (const screen of SCREENS.filter((name) => !name.startsWith('cosmo'))) {
+    for (const screen of SCREENS) {
       asked.clear();
       await goToScreen(slow, screen);
       for (const channel of [...asked]) {

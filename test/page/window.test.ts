@@ -110,8 +110,7 @@ test('the first rail has every screen, and never waits for the settings of the C
   await start({ 'cosmo.settings.get': () => never });
   expect(await screens()).toEqual(always);
 
-  const settings = { ...(await sample.answer('cosmo.settings.get')), sectionEnabled: true };
-  const answers = [settings];
+  const answers = [await sample.answer('cosmo.settings.get')];
   await start({ 'cosmo.settings.get': () => answers.shift() ?? never });
   expect(await screens()).toEqual(always.toSpliced(5, 0, 'cosmo-bosses', 'cosmo-attempts'));
 });
