@@ -11,8 +11,10 @@ const SEASON_IDS = BigInt(SEASON_DAYS * 24 * 60 * 60) << 32n;
 
 type Driver = Store['driver'];
 
-/** The tables that have rows for each match. `draft_events` is left out, since no screen needs it. */
+/** The tables to copy, each after those to which it refers. `draft_events` is left out, since no screen needs it. */
 const TABLES = [
+  'players',
+  'rotation_weeks',
   'matches',
   'match_players',
   'match_units',
@@ -31,7 +33,7 @@ export function fillStore(dataDir: string, protocol: Protocol, matches: number):
   driver.exec('PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA cache_size = -500000');
   driver.transaction(() => {
     storeSeason(store, protocol, { matches: SEASON_MATCHES });
-    for (const table of ['players', 'rotation_weeks', ...TABLES]) {
+    for (const table of TABLES) {
       driver.exec(`CREATE TEMP TABLE original_${table} AS SELECT * FROM ${table}`);
     }
     const [self] = store.knownSelfUids();
@@ -58,13 +60,9 @@ function addSeason(driver: Driver, season: number, selfUid: string): void {
     closed_at: moment('closed_at'),
     observed_at: moment('observed_at'),
   };
-  for (const table of ['players', 'rotation_weeks', ...TABLES]) {
+  for (const table of TABLES) {
     const columns = driver.prepare<{ name: string }>(`SELECT name FROM pragma_table_info('${table}')`).all();
     const values = columns.map(({ name }) => changes[name] ?? name);
-    const order = TABLES.includes(table) ? `ORDER BY ${changes.match_id}` : '';
-    driver.exec(
-      `INSERT OR IGNORE INTO ${table} SELECT ${values.join(', ')}
-       FROM original_${table} ${order}`,
-    );
+    driver.exec(`INSERT OR IGNORE INTO ${table} SELECT ${values.join(', ')} FROM original_${table}`);
   }
 }
