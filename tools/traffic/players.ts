@@ -26,7 +26,7 @@ export interface Account {
   breakSkill: ChosenBreakSkill | null;
   /** The Champions this player likes to pick, the dearest first. */
   favourites: number[];
-  /** What the account adds to each of its Champions, by stat id. */
+  /** What the account adds to each of its Champions, by stat id. `LINES` in sheet.ts names the stats. */
   bonus: number[];
   builds: Map<number, Build>;
 }

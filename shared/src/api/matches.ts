@@ -285,6 +285,7 @@ export interface StatusRef {
   name: string | null;
 }
 
+/** An effect of a skill, as the catalog's table has it: `CapabilityEntry` in `packages/catalog` explains the fields. */
 export interface CapabilityFacts {
   wide: boolean;
   pick: string | null;
@@ -388,6 +389,7 @@ export interface RatingPoint {
   observedAt: string;
   rating: number;
   matchId: string | null;
+  /** "wire" when the packet is known from which the rating was read. */
   source: 'wire' | 'history';
   selfWon: boolean | null;
   /** The account that has this rating; null when unknown. Absent when no stored match names the player. */
