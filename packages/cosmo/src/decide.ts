@@ -21,6 +21,7 @@ export function decide(stored: AttemptRow, incoming: AttemptRow): CopyAction {
     return incoming.status === 'complete' ? 'replace' : 'merge';
   }
   if (!isBetter(stored, incoming)) return 'duplicate';
+  // A joined attempt has the hash of its two halves together, by which no copy is recognised.
   return stored.status === 'complete' && !hasWarning(stored, 'joined') ? 'frames' : 'replace';
 }
 
