@@ -145,12 +145,14 @@ export interface StatCount {
 
 export interface BuildPattern {
   id: string;
+  /** The set that the build is made around, by how many pieces of it players wear. */
   anchor: { setId: number; set: SetRef | null; pieces: ValueCount[] } | null;
   ring: string | null;
   order: number;
   n: { all: number; top: number };
   /** The pattern's share of the weighted votes, of all players, and of the newest season's players and best players. */
   share: { weighted: number; uniform: number; newestAll: number; newestTop: number };
+  /** What sets the pattern apart from the first one: a code such as "topFavourite". */
   niche: string | null;
   twoPiece: { setId: number | null; set: SetRef | null; count: number }[];
   mains: { necklace: StatCount[]; shoes: StatCount[] };

@@ -117,7 +117,7 @@ test('a signed pack is taken for the next start, and a newer one takes its place
   writeFileSync(join(packsFolder(dataDir), '2024', 'beach.jpg'), '');
   const before = host.asked.length;
   expect(await second.check()).toMatchObject({ installed: { sequence: 2 } });
-  // Only the figures differ from those in use.
+  // Only `stats/catalog.json` differs from the data in use.
   expect(host.asked.slice(before).filter((path) => path.startsWith('/catalog/files/'))).toHaveLength(1);
   expect(start().inUse.sequence).toBe(2);
   expect(readdirSync(packsFolder(dataDir)).sort()).toEqual(['2', '2024', 'current.json']);
