@@ -50,6 +50,7 @@ function filledStore() {
   const driver = openDriver(at.store.databasePath);
   const copy = keepPreMigrationCopy(driver, at.store.databasePath, 3);
   driver.close();
+  // A log that was set aside may hold the boss too.
   copyFileSync(copy, `${at.store.databasePath}-wal.foreign`);
   // A killed process left this copy unfinished.
   copyFileSync(copy, join(at.store.directory, 'cosmo.pre-migration-2.partial.sqlite'));

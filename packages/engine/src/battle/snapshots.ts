@@ -123,8 +123,8 @@ export function chanceReader(schema: ProtocolSchema, issues: string[]): ChanceRe
 // ---- Units. ----
 
 /**
- * Reads the state of a unit. With `issues`, an odd extra turn is reported. Boards are read with it, the states inside
- * hits without.
+ * Reads the state of a unit. With `issues`, an odd extra turn is reported: only for boards, since no extra turn is shown
+ * from the states inside hits.
  */
 export function readUnitState(
   record: Decoded,
