@@ -30,8 +30,8 @@ const TOO_LONG = problem('frame-limit', 'Protocol frame exceeds limit');
 const TOO_SHORT = problem('frame-length', TRUNCATED_FRAME);
 export const BAD_FOOTER = problem('frame-footer', 'Invalid DadaDureva frame footer');
 /**
- * The frame ends before the flag that says how its body is packed. Without the flag there is no body that could be lost, so
- * strict decoding goes on.
+ * The frame ends before the flag that says how its body is packed. Without the flag there is no body that could be lost,
+ * so strict decoding goes on.
  */
 const NO_BODY: FrameProblem = {
   code: 'frame-header',

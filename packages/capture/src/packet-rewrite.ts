@@ -6,7 +6,7 @@ import { IPPROTO_TCP, ipLength, isVlanTag } from './headers.ts';
 import type { Range } from './payload-cuts.ts';
 import type { CapturedPacket, TcpSegment } from './types.ts';
 
-/** Where the IP header begins, or null when there is none. */
+/** Where the IP header begins, which a `TcpSegment` does not tell; null when there is none. */
 function ipStart(bytes: Uint8Array, linkType: number): number | null {
   if (linkType === LINKTYPE_RAW) return 0;
   if (linkType === LINKTYPE_NULL || linkType === LINKTYPE_LOOP) return 4;

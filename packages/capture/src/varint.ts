@@ -60,8 +60,8 @@ export function varintSigned(bytes: Uint8Array, start: number, end: number): big
 }
 
 /**
- * The value of the varint at `position`, and the position after it, for whoever reads a few. The decoders here read millions
- * and use the functions above, which are faster.
+ * The value of the varint at `position`, and the position after it, for whoever reads a few. The decoders here read
+ * millions and use the functions above, which are faster.
  */
 export function readVaruint(bytes: Uint8Array, position: number, maxBits: number): [bigint, number] {
   const end = varintEnd(bytes, position, maxBits);
