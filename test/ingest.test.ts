@@ -115,6 +115,7 @@ test('every match is stored as it was played, and known again from its slice', (
   expect(rows('PRAGMA foreign_key_check')).toEqual([]);
 });
 
+// Only a heartbeat is lost, so nothing of the match itself is missing.
 test.each([
   ['battle mends the match', 211, 'updated'],
   ['lobby changes nothing', 201, 'duplicate'],

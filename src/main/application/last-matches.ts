@@ -30,6 +30,7 @@ export class LastMatches {
       this.#question = new AbortController();
       const { signal } = this.#question;
       const answer = await this.#shell.ask(unsavedQuestion(unsaved), activeLocale().ui, signal);
+      // The first button is "Try again".
       if (answer !== 0 && !signal.aborted) return;
     }
   }
