@@ -4,6 +4,10 @@ import {
   encodePcapng,
   FeederChain,
   PcapngFeeder,
+  PID_BATTLE_END_NOT,
+  PID_BATTLE_LOAD_REQ,
+  PID_PVP_START_BATTLE_NOT,
+  PID_RANK_PVP_DATA_ACK,
   type ProtocolSchema,
 } from '@orvane/capture';
 import { type Claimer, dumpsJson, PveTracker, type SessionEvent, type SessionMatch } from '@orvane/engine';
@@ -134,7 +138,9 @@ test('an end that no match takes is told of with its frame', () => {
   const orphans = events.flatMap((event) =>
     event.kind === 'warning' && event.warning.kind === 'orphan-end' ? [event.warning] : [],
   );
-  expect(orphans).toMatchObject([{ matchId: String(played.strayEnds[0]), frame: { packetId: 612 } }]);
+  expect(orphans).toMatchObject([
+    { matchId: String(played.strayEnds[0]), frame: { packetId: PID_BATTLE_END_NOT } },
+  ]);
   expect(matches).toMatchObject([{ status: 'complete', holds: [] }]);
 });
 
@@ -200,7 +206,7 @@ test('a boss attempt between two matches, before the lobby shows a rating, tears
   const played = evening(match, { ...attempt, on: 'arena' }, match);
   const [first, second] = played.matches;
   played.frames = played.frames.filter(
-    ({ packetId, at }) => packetId !== 1673 || at < first!.endedAt! || at > second!.queuedAt,
+    ({ packetId, at }) => packetId !== PID_RANK_PVP_DATA_ACK || at < first!.endedAt! || at > second!.queuedAt,
   );
   const capture = captureBytes(played);
   const claimer = new PveTracker({ schema: schemas.forCapture(capture) });
@@ -231,13 +237,19 @@ test('a slice ends with its last frame, also where the same packet begins a boss
     observe: () => {},
     claimEnd: () => false,
     claimed: ({ packetId, sport, dport }) =>
-      packetId >= 600 && packetId < 612 && (sport === lobbyPort || dport === lobbyPort),
+      packetId >= PID_BATTLE_LOAD_REQ &&
+      packetId < PID_BATTLE_END_NOT &&
+      (sport === lobbyPort || dport === lobbyPort),
   }));
 });
 
 test('51 unknown packets within a minute hold the match, 50 do not', () => {
   const statusWith = (count: number) => {
-    const played = withUnknown(evening(match), count, { role: 'arena', after: 1609, seconds: 59 });
+    const played = withUnknown(evening(match), count, {
+      role: 'arena',
+      after: PID_PVP_START_BATTLE_NOT,
+      seconds: 59,
+    });
     const { matches, session } = decodeCapture(captureBytes(played));
     return [matches[0]!.status, matches[0]!.holds.length, session.stats.drift];
   };

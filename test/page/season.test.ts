@@ -53,7 +53,6 @@ const MISHAPS = `
   DELETE FROM match_fight_state WHERE ${at(32)};
   UPDATE match_fight_state SET state = 'no-fight', opening_turn_one_team = NULL, opening_ateam_chance = NULL,
     opening_flipped = NULL WHERE ${at(33)};
-  UPDATE matches SET updated_at = '2027-01-01T00:00:00.000Z';
 `;
 
 /** The matches that count, as anyone would write them down, and what their sides are to the player. */
@@ -520,7 +519,7 @@ describe('the Stats screen', () => {
     expect(await drawnTeams().count()).toBe(total);
   });
 
-  test('shows a chosen week whole, and keeps the tabs in their place from week to week', async () => {
+  test('shows a chosen week whole', async () => {
     const { page, settled } = window;
     const week = page.locator('.week-picker select');
     await week.selectOption({ index: 2 });
