@@ -184,7 +184,7 @@ describe('failures', () => {
     }
     expect(reports).toEqual([
       expect.stringMatching(/^i18n syntax: menu\.file \(ko\): ./),
-      'i18n format: menu.view (ko): the parameter "b" bears the name of a tag',
+      'i18n format: menu.view (ko): Value for "b" must be of type function',
       'i18n empty-param: menu.app.about (ko): app',
       'i18n missing: menu.nothing (en)',
     ]);

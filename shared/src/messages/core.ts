@@ -131,16 +131,11 @@ export function createMessageCore<Key extends string = string>(options: {
     Object.assign(values, TEXT_HOSTS);
 
     for (const locale of isEnglish(ui) ? [ui] : ([ui, 'en'] as const)) {
-      // A player's name may contain one of the characters that mark a particle. Then no particle is marked, and each
-      // pair is shown as written, such as "은(는)".
+      // A player's name may contain one of the characters that mark a particle, and is shown with it all the same. Then
+      // no particle is marked, and each pair is shown as written, such as "은(는)".
       const marked = locale === 'ko' && !Object.values(values).some(holdsMark);
       const message = compiledFor(key, locale, marked);
       if (message === null) continue;
-      const misnamed = message.tags.find((tag) => tag in values && typeof values[tag] !== 'function');
-      if (misnamed !== undefined) {
-        fail('format', key, locale, `the parameter "${misnamed}" bears the name of a tag`);
-        continue;
-      }
       try {
         return { value: format(message, locale, values, marked ? resolvePieces : keep), locale };
       } catch (error) {
@@ -243,7 +238,9 @@ function format(
   for (const tag of tags) {
     const render = values[tag];
     // A tag without a renderer leaves its content in the surrounding text, whose particles are resolved as a whole.
-    all[tag] = typeof render === 'function' ? (chunks: unknown[]) => render(finish(chunks)) : keep;
+    // A parameter with the name of a tag stays as it is, and the formatter refuses it.
+    if (render === undefined) all[tag] = keep;
+    else if (typeof render === 'function') all[tag] = (chunks: unknown[]) => render(finish(chunks));
   }
   const parts = formatToParts(elements, locale, formatters, IntlMessageFormat.formats, all);
   return finish(parts.map((part) => part.value));
