@@ -42,13 +42,10 @@ export class CaptureError extends Error {
 export class SelectionError extends CaptureError {
   readonly result: InterfaceSelection;
 
-  constructor(
-    message: string,
-    result: InterfaceSelection,
-    key: CaptureKey | null = null,
-    params: CaptureParams | null = null,
-  ) {
-    super('probe-failed', message, key, params);
+  /** Keeps the failure's words. One that is no `CaptureError` is a fault in the probe, and has only its message. */
+  constructor(failure: unknown, result: InterfaceSelection) {
+    const { key, params } = failure instanceof CaptureError ? failure : {};
+    super('probe-failed', errorMessage(failure), key, params);
     this.name = 'SelectionError';
     this.result = result;
   }
@@ -60,11 +57,8 @@ export function captureFailure(
   key: CaptureKey,
   params: CaptureParams | null = null,
 ): CaptureError {
-  return new CaptureError(code, captureSentence(key, params), key, params);
-}
-
-export function captureSentence(key: CaptureKey, params: CaptureParams | null): string {
-  return english(`pipeline.capture.${key}`, codedParams(params ?? {}));
+  const message = english(`pipeline.capture.${key}`, codedParams(params ?? {}));
+  return new CaptureError(code, message, key, params);
 }
 
 export function adviceWords(key: AdviceKey, params?: CaptureParams): CaptureWords {

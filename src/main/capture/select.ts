@@ -1,7 +1,7 @@
 // Chooses the adapter to capture on: the one that carries game traffic now, else the one of the default route.
 import { errorMessage } from '@orvane/base';
 import { isPlausibleCaptureInterface } from './adapters.ts';
-import { CaptureError, captureSentence, captureText, SelectionError } from './errors.ts';
+import { captureFailure, captureText, SelectionError } from './errors.ts';
 import type { AdapterProbe, DumpcapInterface, InterfaceSelection, ProbeOutcome } from './types.ts';
 
 interface SelectionOptions {
@@ -95,21 +95,14 @@ async function probeAll(
   return { probes, failures };
 }
 
-/**
- * `failure` is that of the adapter that decides, `others` how many more adapters failed. A failure that is no
- * `CaptureError` is a fault in the probe, and has only its plain message.
- */
+/** `failure` is that of the adapter that decides, `others` how many more adapters failed. */
 function selectionFailure(failure: unknown, others: number, result: InterfaceSelection): SelectionError {
-  if (others === 0) {
-    return failure instanceof CaptureError
-      ? new SelectionError(failure.message, result, failure.key, failure.params)
-      : new SelectionError(errorMessage(failure), result);
-  }
+  if (others === 0) return new SelectionError(failure, result);
   const words = captureText(failure);
   const sentence = typeof words === 'string' ? words : words.text;
-  const params = { first: /[.!?]$/.test(sentence) ? words : `${sentence}.`, n: others };
-  const key = 'probe-failed-others';
-  return new SelectionError(captureSentence(key, params), result, key, params);
+  const first = /[.!?]$/.test(sentence) ? words : `${sentence}.`;
+  const all = captureFailure('probe-failed', 'probe-failed-others', { first, n: others });
+  return new SelectionError(all, result);
 }
 
 /**

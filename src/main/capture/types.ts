@@ -10,10 +10,12 @@ export type ProcessStarter = (
   options: SpawnOptions,
 ) => ChildProcess;
 
-/** The words of a failure or of an advice: a key of their message namespace, its parameters and the English text. */
+/** The words of a failure or of an advice. */
 export interface CaptureWords {
+  /** Without its message namespace: the key of an advice is the id of its check. */
   key: string;
   params?: CaptureParams;
+  /** In English. */
   text: string;
 }
 
