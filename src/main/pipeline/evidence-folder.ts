@@ -1,9 +1,9 @@
 // Keeps the evidence folder in step with the store: writes the slices of closed matches, and removes those that no
 // stored match names any longer.
 
-import { existsSync, mkdirSync, statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { sha256Hex, writeFileAtomic } from '@orvane/base';
+import { makeFolder, sha256Hex, writeFileAtomic } from '@orvane/base';
 import type { EvidenceSliceWrite, SessionMatch } from '@orvane/engine';
 import { EVIDENCE_DIR, type IngestResult, readSlice, type Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
@@ -40,7 +40,8 @@ export class EvidenceFolder {
     }
     // An earlier slice of this name may have been reused and then deleted. The new one is not a reused one.
     this.#reusedSlices.delete(path);
-    this.#makeFolder();
+    // The player may have deleted the folder to make room.
+    makeFolder(join(this.#dataDir, EVIDENCE_DIR));
     writeFileAtomic(path, bytes, process.platform, this.#log);
     this.#log('info', 'evidence.written', {
       file: basename(path),
@@ -50,15 +51,6 @@ export class EvidenceFolder {
       interfaces: interfaces.length,
     });
     return path;
-  }
-
-  /**
-   * Makes the folder anew, which the player may have deleted to make room. But when the database is gone too, the whole
-   * data directory has been moved away, and nothing is made.
-   */
-  #makeFolder(): void {
-    const folder = join(this.#dataDir, EVIDENCE_DIR);
-    if (!existsSync(folder) && existsSync(this.#store.databasePath)) mkdirSync(folder, { mode: 0o700 });
   }
 
   #pathOf(stem: string): string {

@@ -467,7 +467,7 @@ test('an evening that was stored late has the ratings and results of one that wa
 test('a deleted evidence folder is made anew, but none where the data directory is away', async () => {
   windowsCannot('move a folder in which a file is open');
   await using at = openEvening();
-  const { capture, pipeline, dataDir, store } = at;
+  const { capture, pipeline, dataDir } = at;
   const slices = join(dataDir, 'evidence');
   rmSync(slices, { recursive: true });
   await pipeline.runLive('eth0');
@@ -475,11 +475,10 @@ test('a deleted evidence folder is made anew, but none where the data directory 
   await vi.waitFor(() => expect(pipeline.status().counters.matchesImported).toBe(5), PATIENCE_MS);
   expect(readdirSync(slices)).toHaveLength(5);
 
-  rmSync(slices, { recursive: true });
-  renameSync(store.databasePath, `${store.databasePath}-moved`);
+  renameSync(dataDir, `${dataDir}-moved`);
   await pipeline.runFile(SAMPLE);
-  expect(existsSync(slices)).toBe(false);
-  renameSync(`${store.databasePath}-moved`, store.databasePath);
+  expect(existsSync(dataDir)).toBe(false);
+  renameSync(`${dataDir}-moved`, dataDir);
 });
 
 test('a stored match whose slice an import brings first still counts once', async () => {
