@@ -66,6 +66,10 @@ export function joinHalves(stored: Half, incoming: Half): Half {
   return { row, frames };
 }
 
+/**
+ * A hash that neither half has alone. The two are sorted as in every joined attempt that is stored already, so that the
+ * same halves always have the same hash.
+ */
 function hashOfBoth(a: string, b: string): string {
   return sha256Hex([a, b].sort().join('|'));
 }

@@ -5,7 +5,10 @@ import { MATCH_ISSUES, REASON_CONFLICTING_IMPORTS, SIDE_ISSUES } from './stored-
 
 /** How a hold text begins if the capture missed the battle's start. All other holds count as drift. */
 export const START_NOT_CAPTURED_HOLD = 'start-not-captured:';
-/** This hold, too, means that the capture missed the battle's start. */
+/**
+ * Among the match's packets is no battle start, or more than one. The player is told the same as of a missed start. But
+ * this hold counts as drift, because a changed game may be the reason.
+ */
 const LOST_START_BUILD_FAILURE = 'build-failure: Capture must contain exactly one battle start';
 
 const KEPT_STATUSES = ['unfinished', 'held'] as const;

@@ -75,8 +75,12 @@ export interface ImportResult {
   cancelled: false;
   path: string;
   matches: { matchId: string; status: IngestStatus }[];
+  /**
+   * All there is to tell, as the import command prints it: first `fatal`, and last, if there were too many warnings, that
+   * the log has the others.
+   */
   warnings: CodedMessage[];
-  /** Why the import ended early or read nothing usable. It is also the first of `warnings`. */
+  /** Why the import ended early or read nothing usable. */
   fatal?: CodedMessage;
   warningsCapped?: true;
   cosmo?: CosmoImportTally;

@@ -33,7 +33,10 @@ export interface PipelineOptions {
   monotonicNow?: () => number;
 }
 
-/** How boss fights are followed, and who takes their records. The application gives the sink alone. */
+/**
+ * How boss fights are followed, and who takes their records. The application gives `sink` alone; the others are for
+ * whoever uses the pipeline without it.
+ */
 export interface CosmoOptions {
   sink?: PveSink;
   off?: boolean;
