@@ -44,11 +44,6 @@ interface ReplacedParts {
   breakSkills: Record<TeamName, BreakSkill | null>;
 }
 
-export const NOTHING_REPLACED: ReplacedParts = {
-  selfUid: null,
-  breakSkills: { Ateam: null, Bteam: null },
-};
-
 /** Deletes the rows that are about to be written again. `slicePath` is the slice that the match will name then. */
 export function clearForReplace(
   { driver }: StoreContext,

@@ -12,7 +12,7 @@ import type { StoredMatchRecord } from '../stored-record.ts';
 import { containingWeek, ensureWeek } from '../weeks.ts';
 import { sidePlans } from './plan-sides.ts';
 import { recordSlice } from './record-slice.ts';
-import { clearForReplace, keptSlice, NOTHING_REPLACED, type StoredMatch } from './stored-match.ts';
+import { clearForReplace, keptSlice, type StoredMatch } from './stored-match.ts';
 import { attributionOf } from './which-copy-wins.ts';
 import { writeDraftEvents, writeRatingEvidence, writeRotationEvidence } from './write-observations.ts';
 import { flag, writeSide } from './write-sides.ts';
@@ -50,7 +50,7 @@ export function writeMatch(
   if (kept?.warning) warnings.push(kept.warning);
   const slicePath = kept?.path ?? ownSlice;
 
-  const replaced = stored ? clearForReplace(context, matchId, stored, slicePath) : NOTHING_REPLACED;
+  const replaced = stored && clearForReplace(context, matchId, stored, slicePath);
   const columns = {
     ...documentColumns(decoded, record, selfTeam),
     ...sessionColumns(session),
@@ -69,7 +69,7 @@ export function writeMatch(
   else insertRow(context.driver, 'matches', { match_id: matchId, imported_at: now, ...columns });
 
   for (const side of sides) {
-    const breakSkill = side.breakSkill ?? replaced.breakSkills[side.team];
+    const breakSkill = side.breakSkill ?? replaced?.breakSkills[side.team] ?? null;
     const teamValue = extras.enumValues.sideTeams[side.team];
     writeSide(context, matchId, side, breakSkill, teamValue, timing.startedAt ?? now);
   }
@@ -78,7 +78,7 @@ export function writeMatch(
     writeRotationEvidence(context, decoded, matchId, timing.startedAt ?? now, timing);
     writeRatingEvidence(context, decoded, matchId, timing.startedAt, selfUid);
   }
-  writeRankHistory(context, write, selfUid, replaced.selfUid);
+  writeRankHistory(context, write, selfUid, replaced?.selfUid ?? null);
   if (ownSlice !== null) recordSlice(context, matchId, ownSlice, evidence, now);
 }
 
