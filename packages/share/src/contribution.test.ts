@@ -87,10 +87,10 @@ test('uids are told as the game writes them, or not at all', () => {
 
 // ---- Whatever arrives is checked, however it was made. ----
 
-type Change = (shared: RankedMatchContribution & Record<string, unknown>) => void;
+type Change = (shared: RankedMatchContribution) => void;
 
 const changed = (change: Change) => {
-  const shared = structuredClone(share(match)) as RankedMatchContribution & Record<string, unknown>;
+  const shared = structuredClone(share(match));
   change(shared);
   return shared;
 };

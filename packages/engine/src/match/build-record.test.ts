@@ -179,7 +179,7 @@ describe('frames that do not make one match', () => {
     ],
     [
       'Battle packets precede the captured start',
-      frames.with(place(PID_BATTLE_END_NOT), {
+      withFrame(PID_BATTLE_END_NOT, {
         ...refilled(end, PID_BATTLE_END_NOT, endState(0n)),
         ...early,
       }),
@@ -192,7 +192,7 @@ describe('frames that do not make one match', () => {
     ],
     [
       'Battle end is not addressed to the collecting client',
-      frames.with(place(PID_BATTLE_END_NOT), {
+      withFrame(PID_BATTLE_END_NOT, {
         ...refilled(end, PID_BATTLE_END_NOT, endState(0n)),
         ...elsewhere,
       }),
@@ -203,7 +203,7 @@ describe('frames that do not make one match', () => {
     ],
     [
       'Battle end belongs to a different match; capture one match at a time',
-      frames.with(place(PID_BATTLE_END_NOT), refilled(end, PID_BATTLE_END_NOT, endState(5n))),
+      withFrame(PID_BATTLE_END_NOT, refilled(end, PID_BATTLE_END_NOT, endState(5n))),
     ],
     [
       'No decodable PVP_START_BATTLE_NOT (1609) found in capture',
@@ -211,7 +211,7 @@ describe('frames that do not make one match', () => {
     ],
     [
       'PVP_START_BATTLE_NOT did not contain populated battle state',
-      frames.with(place(PID_PVP_START_BATTLE_NOT), refilled(start, PID_PVP_START_BATTLE_NOT, [null])),
+      withFrame(PID_PVP_START_BATTLE_NOT, refilled(start, PID_PVP_START_BATTLE_NOT, [null])),
     ],
   ])('are refused: %s (%#)', (message, from, options) => {
     expect(() => build(from, options)).toThrow(expect.objectContaining({ name: 'DecodeError', message }));
@@ -225,7 +225,7 @@ describe('frames that do not make one match', () => {
 describe('the end', () => {
   it('names no winner after a timeout, and needs no match id if it was sent to the same client address', () => {
     const timeout = refilled(end, PID_BATTLE_END_NOT, ['NEC_OK', { 22: 'Timeout' }]);
-    const { match: outcome, capture } = build(frames.with(place(PID_BATTLE_END_NOT), timeout)).result;
+    const { match: outcome, capture } = build(withFrame(PID_BATTLE_END_NOT, timeout)).result;
     expect(outcome).toMatchObject({ winner_team: null, self_won: null });
     expect(capture.battle_end_attribution).toBe('transport-and-time');
   });
@@ -262,7 +262,7 @@ describe('the collecting player', () => {
     };
     const { result, selfAttribution } = build(unverified, { knownSelfUids: known });
     expect([result.self, selfAttribution, asked]).toEqual([result.sides.Bteam, 'known-uid', 1]);
-    const stranger = frames.with(place(PID_VERIFY_REQ), refilled(verify, PID_VERIFY_REQ, [77n, 'key']));
+    const stranger = withFrame(PID_VERIFY_REQ, refilled(verify, PID_VERIFY_REQ, [77n, 'key']));
     const unplaced = build(stranger, { knownSelfUids: known });
     expect(unplaced).toMatchObject({ selfAttribution: null, result: { self: null, opponent: null } });
     expect(unplaced.result).toMatchObject({ opponent_rating_candidate: null, match: { self_won: null } });
