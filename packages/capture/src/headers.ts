@@ -258,7 +258,10 @@ export function connectionKey({ ipVersion, src, dst, sport, dport }: Flow): stri
   return from < to ? `v${ipVersion} ${from}<>${to}` : `v${ipVersion} ${to}<>${from}`;
 }
 
-/** Names one direction of a connection. With source and destination exchanged, it names the other direction. */
+/**
+ * Names one direction of a connection for the builder of match records, which reads these fields of a frame and no
+ * `Flow`. Everything else uses `flowKeyString`. With source and destination exchanged, it names the other direction.
+ */
 export function streamKey(src: string, dst: string, sport: number, dport: number): string {
   return `${src}:${sport}>${dst}:${dport}`;
 }

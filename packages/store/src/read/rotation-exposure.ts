@@ -26,7 +26,7 @@ export function rotationExposure(context: StoreContext, scope: StatsScope = {}):
     withRotation += matches;
     weeks++;
     // The game lists no entry twice. If a damaged list does, the matches are counted for each entry, but the week only
-    // once.
+    // once: otherwise the unit would be shown in more weeks than there were.
     const listed = new Set<string>();
     for (const { game_id: gameId, level } of entries) {
       const key = `${gameId} ${level}`;
