@@ -1,5 +1,5 @@
 // The question whether to share matches, in the two languages of the regions where sharing is offered. The page shows
-// the same words. A yes is stored with the version of this text: raise the version when the meaning changes.
+// the same words.
 import { PRIVACY_EMAIL, PRIVACY_NOTICE, TEXT_HOSTS } from './build-values.ts';
 
 /** How long the maker keeps a shared match. */
@@ -12,6 +12,9 @@ interface ConsentText {
 }
 
 const { intakeHost } = TEXT_HOSTS;
+
+/** Raise this when the question's words say something new: a yes counts only for the words it was given to. */
+export const SHARE_WORDS_VERSION = '2';
 
 export const SHARE_CONSENT: { readonly en: ConsentText; readonly zhTW: ConsentText } = {
   en: {

@@ -9,6 +9,7 @@ import {
   SETTINGS_BOUNDS,
   type Settings,
   type SettingsPatch,
+  SHARE_WORDS_VERSION,
   type SharingAnswers,
   sharingChoiceAfter,
 } from '@orvane/shared';
@@ -33,8 +34,6 @@ export const SETTINGS_KEYS = {
 
 /** The version of the consent question to which the player said yes. */
 const SHARE_WORDS = 'desktop.share_words';
-/** Raise this when the question's words say something new: a yes counts only for the words it was given to. */
-const SHARE_WORDS_VERSION = '2';
 
 const DEFAULT_RETENTION: RetentionPolicy = { mode: 'keep-all', days: 90, count: 500 };
 
