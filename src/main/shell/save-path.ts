@@ -1,4 +1,5 @@
-// Leads the player from folder to folder until they name a place to save, and asks before a file is replaced.
+// Leads the player from folder to folder until they name a place to save, and asks before a file is replaced. The
+// browser's own dialog for saving would not tell the path, and an export writes further files beside the chosen one.
 import { existsSync, type Stats, statSync } from 'node:fs';
 import { access, mkdir, readdir } from 'node:fs/promises';
 import { dirname, extname, join, parse, resolve } from 'node:path';
