@@ -1,17 +1,18 @@
 import { execFileSync } from 'node:child_process';
+import { xorTransform } from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { Rng } from '../../src/main/fixture/rng.ts';
 import { needs } from '../../test/this-computer.ts';
-import { frameBytes, frameOf } from './frame.ts';
+import { frameOf } from './frame.ts';
 import { lz4Frame } from './lz4.ts';
 
 const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
 
 test('a frame stands around its body as the game writes it', () => {
-  expect(hex(frameBytes(612, 1n, false, Uint8Array.of(0xa1, 0xa2, 0xa3)))).toBe(
-    'ddccbbaa1400000002e4040006a1a2a344332211',
-  );
-  expect(hex(frameBytes(200, -1n, true, new Uint8Array()))).toBe('ddccbbaa1100000001c801010044332211');
+  const packet = xorTransform(Uint8Array.of(0xa1, 0xa2, 0xa3));
+  expect(hex(frameOf(612, 1n, false, packet))).toBe('ddccbbaa1400000002e4040006a1a2a344332211');
+  const nothing = hex(lz4Frame(new Uint8Array()));
+  expect(hex(frameOf(200, -1n, true, new Uint8Array()))).toBe(`ddccbbaa2400000001c8010126${nothing}44332211`);
 });
 
 test('the lz4 tool reads the compressed bodies', () => {

@@ -5,13 +5,14 @@ import { lz4Frame } from './lz4.ts';
 
 const out = new Output();
 
-/** A whole frame around a body that is already masked or compressed. */
-export function frameBytes(
+/** The frame that carries a serialised packet. */
+export function frameOf(
   packetId: number,
   sequence: bigint,
   compressed: boolean,
-  body: Uint8Array,
+  packet: Uint8Array,
 ): Uint8Array {
+  const body = compressed ? lz4Frame(packet) : xorTransform(packet);
   out.length = 0;
   out.append(START_MAGIC);
   out.uint32(0);
@@ -24,14 +25,4 @@ export function frameBytes(
   const bytes = out.bytes.slice(0, out.length);
   new DataView(bytes.buffer).setUint32(4, bytes.length, true);
   return bytes;
-}
-
-/** The frame that carries a serialised packet. */
-export function frameOf(
-  packetId: number,
-  sequence: bigint,
-  compressed: boolean,
-  packet: Uint8Array,
-): Uint8Array {
-  return frameBytes(packetId, sequence, compressed, compressed ? lz4Frame(packet) : xorTransform(packet));
 }
