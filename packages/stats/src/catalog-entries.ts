@@ -6,10 +6,8 @@ import type { EquipmentSet, FavorLevel, PotentialLevel, StatCatalog, StatCharact
 
 /** A character whose stats, growth and resonances are readable. Passives that are not readable are left out. */
 export function characterEntry(catalog: StatCatalog, templateId: number | null): StatCharacter | null {
-  return readCharacter(catalog.characters[`${templateId}`]);
-}
-
-const readCharacter = once((character: StatCharacter): StatCharacter | null => {
+  const character = catalog.characters[`${templateId}`];
+  if (character === undefined) return null;
   const { stats, statPerLevel, resonances, passiveStatsByStar } = character;
   const complete =
     STAT_KEYS.every((stat) => Number.isFinite(stats[stat])) &&
@@ -17,21 +15,16 @@ const readCharacter = once((character: StatCharacter): StatCharacter | null => {
     (resonances == null || isListOf(resonances, isResonance));
   if (!complete) return null;
   const readable = isListOf(passiveStatsByStar, (passive) => isListOf(passive, isStatValue));
-  return { ...character, passiveStatsByStar: readable ? passiveStatsByStar : [] };
-});
+  return readable ? character : { ...character, passiveStatsByStar: [] };
+}
 
 /** Empty when one of the levels cannot be read. */
 export function favorLevels({ favorStatsPerLevel }: StatCatalog): FavorLevel[] {
-  return readFavor(favorStatsPerLevel) ?? [];
-}
-
-const readFavor = once((levels: FavorLevel[]): FavorLevel[] | null => {
-  const readable = isListOf(
-    levels,
+  const readable = favorStatsPerLevel.every(
     (entry) => isPlainObject(entry) && Number.isFinite(entry.level) && isListOf(entry.stats, isStatValue),
   );
-  return readable ? levels : null;
-});
+  return readable ? favorStatsPerLevel : [];
+}
 
 /** Whether the catalog has a potential at any level. */
 export function knowsPotential(catalog: StatCatalog, id: number | null): boolean {
@@ -43,23 +36,19 @@ export function potentialEntry(
   id: number | null,
   level: number | null,
 ): PotentialLevel | null {
-  return readPotential(catalog.potentials[`${id}`]?.[`${level}`]);
-}
-
-const readPotential = once((entry: PotentialLevel): PotentialLevel | null => {
+  const entry = catalog.potentials[`${id}`]?.[`${level}`];
   const complete =
+    isPlainObject(entry) &&
     isPlainObject(entry.stats) &&
     Object.values(entry.stats).every(Number.isFinite) &&
     Array.isArray(entry.unsupportedTypes);
   return complete ? entry : null;
-});
-
-export function setEntry(catalog: StatCatalog, setId: number | null | undefined): EquipmentSet | null {
-  return readSet(catalog.equipment.sets[`${setId}`]);
 }
 
-const readSet = once((set: EquipmentSet): EquipmentSet | null => {
+export function setEntry(catalog: StatCatalog, setId: number | null | undefined): EquipmentSet | null {
+  const set = catalog.equipment.sets[`${setId}`];
   const complete =
+    isPlainObject(set) &&
     Number.isInteger(set.needParts) &&
     set.needParts > 0 &&
     isListOf(
@@ -67,23 +56,6 @@ const readSet = once((set: EquipmentSet): EquipmentSet | null => {
       (bonus) => isPlainObject(bonus) && typeof bonus.stat === 'string' && Number.isFinite(bonus.value),
     );
   return complete ? set : null;
-});
-
-/**
- * Checks each entry once: thousands of sheets ask for the same few, and a catalog never changes. Null for what is no
- * record or list.
- */
-function once<Entry extends object, Read>(check: (entry: Entry) => Read | null) {
-  const checked = new WeakMap<Entry, Read | null>();
-  return (entry: Entry | undefined): Read | null => {
-    if (typeof entry !== 'object' || entry === null) return null;
-    let read = checked.get(entry);
-    if (read === undefined) {
-      read = check(entry);
-      checked.set(entry, read);
-    }
-    return read;
-  };
 }
 
 function isListOf(value: unknown, isEntry: (entry: unknown) => boolean): boolean {

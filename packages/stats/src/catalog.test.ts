@@ -85,9 +85,7 @@ describe('a catalog with a broken entry', () => {
     dmgBonusByLevel: [0],
     level: null,
   };
-  const sheetOf = (changed: StatCatalog): RankedSheet => {
-    // A copy, because an entry is only checked the first time that it is read.
-    const catalog = structuredClone(changed);
+  const sheetOf = (catalog: StatCatalog): RankedSheet => {
     const unit = unitFromDetail(stored, { catalog });
     potentialRows(unit, catalog);
     gearDamageReadout(unit, RANKED, [fact], catalog);
