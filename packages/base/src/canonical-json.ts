@@ -7,33 +7,26 @@ import { hash } from 'node:crypto';
  * a date, `unwritable` gives the text or throws. Its `at` says where the value stands, like "$.units[2].level".
  */
 export function canonicalText(value: unknown, unwritable: (value: unknown, at: string) => string): string {
-  const path: (string | number)[] = [];
-  const write = (part: unknown): string => {
+  const write = (part: unknown, at: string): string => {
     if (typeof part === 'string') return JSON.stringify(part);
     if (part === null || typeof part === 'boolean' || Number.isFinite(part)) return `${part}`;
     if (Array.isArray(part)) {
       // Much of a match is long lists of numbers. Such a list is written at once, without a look at each element's
       // type.
       if (part.every(Number.isFinite)) return `[${part}]`;
-      const items = part.map((item, index) => (item === undefined ? 'null' : writeAt(index, item)));
+      const items = part.map((item, index) => (item === undefined ? 'null' : write(item, `${at}[${index}]`)));
       return `[${items.join(',')}]`;
     }
-    if (!isPlainRecord(part)) return unwritable(part, locationOf(path));
+    if (!isPlainRecord(part)) return unwritable(part, at);
     let members = '';
     for (const name of Object.keys(part).sort()) {
       if (part[name] === undefined) continue;
       if (members !== '') members += ',';
-      members += `${JSON.stringify(name)}:${writeAt(name, part[name])}`;
+      members += `${JSON.stringify(name)}:${write(part[name], `${at}.${name}`)}`;
     }
     return `{${members}}`;
   };
-  const writeAt = (place: string | number, part: unknown): string => {
-    path.push(place);
-    const text = write(part);
-    path.pop();
-    return text;
-  };
-  return write(value);
+  return write(value, '$');
 }
 
 /**
@@ -43,14 +36,6 @@ function isPlainRecord(value: unknown): value is Record<string, unknown> {
   if (typeof value !== 'object' || value === null) return false;
   const prototype = Object.getPrototypeOf(value);
   return prototype === Object.prototype || prototype === null;
-}
-
-/** Where a value stands, like "$.units[2].level", from the names and numbers that lead to it. */
-function locationOf(path: readonly (string | number)[]): string {
-  return path.reduce<string>(
-    (at, place) => (typeof place === 'number' ? `${at}[${place}]` : `${at}.${place}`),
-    '$',
-  );
 }
 
 /** The SHA-256 of some bytes, or of a text's UTF-8 bytes, in lower-case hexadecimal digits. */
