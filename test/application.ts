@@ -18,10 +18,10 @@ const shell: Shell = {
   ...real,
   systemLanguages: async () => ['en-US'],
   async openWindow(options) {
-    const answer: AnswerRequest = (channel, ...request) => {
+    const answer: AnswerRequest = (channel, request) => {
       if (!isThere) tell({ kind: 'page' });
       isThere = true;
-      return options.answer(channel, ...request);
+      return options.answer(channel, request);
     };
     const opened = await real.openWindow({ ...options, answer, hidden: true });
     window = Object.assign(opened, {

@@ -24,9 +24,9 @@ export async function openApplication(dataDir: string): Promise<OpenedApplicatio
       ...shell,
       async openWindow(options) {
         const ready = Promise.withResolvers<void>();
-        const answer: AnswerRequest = (channel, ...request) => {
+        const answer: AnswerRequest = (channel, request) => {
           if (channel === 'app.rendererReady') ready.resolve();
-          return options.answer(channel, ...request);
+          return options.answer(channel, request);
         };
         const window = await shell.openWindow({ ...options, answer, hidden: true });
         // Nobody sees the hidden window, so every question is answered with "cancel".

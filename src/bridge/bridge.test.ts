@@ -38,12 +38,12 @@ test('the methods reach every request channel, each once', () => {
 
 test('a request is shaped as its channel expects it', () => {
   const cases: [(orvane: OrvaneBridge) => unknown, unknown[]][] = [
-    [(o) => o.app.info(), ['app.info']],
+    [(o) => o.app.info(), ['app.info', undefined]],
     [(o) => o.matches.list(), ['matches.list', {}]],
     [(o) => o.matches.list({ before: '9' }), ['matches.list', { before: '9' }]],
     [(o) => o.matches.get('7'), ['matches.get', { matchId: '7' }]],
-    [(o) => o.stats.get(), ['stats.get']],
-    [(o) => o.share.exportBundle(), ['share.export']],
+    [(o) => o.stats.get(), ['stats.get', undefined]],
+    [(o) => o.share.exportBundle(), ['share.export', undefined]],
     [(o) => o.capture.start(), ['capture.start', {}]],
     [(o) => o.capture.start('lo'), ['capture.start', { interfaceId: 'lo' }]],
     [

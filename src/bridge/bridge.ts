@@ -22,20 +22,16 @@ import {
 
 /** What a desktop shell gives the bridge to work with. */
 export interface BridgePrimitives {
-  /** Sends one request. Called with the channel alone, it sends no argument, not even `undefined`. */
-  invoke(channel: string, ...request: [unknown?]): Promise<unknown>;
+  /** Sends one request. */
+  invoke(channel: string, request?: unknown): Promise<unknown>;
   /** Hears one event; the returned function ends the subscription. */
   listen(event: string, listener: (payload: unknown) => void): () => void;
 }
 
 /** Builds the object that the page knows as `orvane`. */
 export function createBridge({ invoke, listen }: BridgePrimitives) {
-  /**
-   * Sends no argument when there is no request: a channel that takes none refuses even `undefined`. To a channel whose
-   * request is optional, no argument and `{}` are the same.
-   */
   function ask<C extends Channel>(channel: C, request?: RequestOf<C>): Promise<AnswerOf<C>> {
-    return (request === undefined ? invoke(channel) : invoke(channel, request)) as Promise<AnswerOf<C>>;
+    return invoke(channel, request) as Promise<AnswerOf<C>>;
   }
 
   return {

@@ -15,7 +15,7 @@ export interface JsonChannel {
 export interface PageRequest {
   id: number;
   channel: string;
-  request: [unknown?];
+  request?: unknown;
 }
 
 /** What happens in the window, told by scripts that nothing in the page can reach. */

@@ -14,7 +14,7 @@ function send(request: PageRequest): void {
 }
 
 const primitives: BridgePrimitives = {
-  invoke(channel, ...request) {
+  invoke(channel, request) {
     return new Promise((resolve, reject) => {
       requests += 1;
       send({ id: requests, channel, request });

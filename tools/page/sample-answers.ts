@@ -96,11 +96,9 @@ function answersOf(
     onReady: () => undefined,
   });
   const log = () => undefined;
-  const answer = createAnswer({
+  return createAnswer({
     handlers: { ...handlers, ...cosmoHandlers(cosmo, log) },
     log,
     cosmoLog: log,
   });
-  // A channel that takes nothing refuses even an argument that is undefined.
-  return (channel, request) => (request === undefined ? answer(channel) : answer(channel, request));
 }

@@ -235,7 +235,7 @@ export class Application {
 
   async #openWindow(services: Promise<Services>): Promise<AppWindow> {
     const { shell, page, dataDir, launch } = this.#options;
-    const answer: AnswerRequest = async (channel, ...request) => (await services).answer(channel, ...request);
+    const answer: AnswerRequest = async (channel, request) => (await services).answer(channel, request);
     const window = await shell.openWindow({
       title: APP_NAME,
       about: `${APP_NAME} ${versionWithBuild(this.#runtime.version, this.#runtime.build)}`,

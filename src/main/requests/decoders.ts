@@ -16,21 +16,14 @@ import { ADAPTER_NAME } from '../settings/stored.ts';
 import { flag, gameId, oneOf, orNull, partial, type Reader, record, refuse, text, whole } from './fields.ts';
 import { evidenceRetention, updateFeedUrl } from './settings-fields.ts';
 
-/** The arguments of a request: none, or one. */
-type Decoder<C extends Channel> = (payload: readonly unknown[]) => RequestOf<C>;
-
 const POSITIVE_32_BITS = { min: 1, max: 2 ** 31 - 1 };
 
-function none(payload: readonly unknown[]): undefined {
-  if (payload.length > 0) refuse('takes no payload');
+function none(value: unknown): undefined {
+  if (value !== undefined) refuse('takes no payload');
 }
 
-function one<T>(read: Reader<T>): (payload: readonly unknown[]) => T {
-  return ([payload]) => read(payload, 'payload');
-}
-
-function noneOr<T>(read: Reader<T>): (payload: readonly unknown[]) => T | undefined {
-  return (payload) => (payload.length === 0 ? undefined : read(payload[0], 'payload'));
+function noneOr<T>(read: Reader<T>): Reader<T | undefined> {
+  return (value, name) => (value === undefined ? undefined : read(value, name));
 }
 
 const pseudonym = text(/^[0-9a-f]{64}$/, '64 lower-case hexadecimal characters');
@@ -79,20 +72,22 @@ const eraseRequest: Reader<RequestOf<'cosmo.erase'>> = (value, name) => {
   return { scope, ...details };
 };
 
-export const REQUEST_DECODERS: { readonly [C in Channel]: Decoder<C> } = {
+export const REQUEST_DECODERS: { readonly [C in Channel]: Reader<RequestOf<C>> } = {
   'app.info': none,
   'app.rendererReady': none,
   'locale.get': none,
   'matches.list': noneOr(partial({ limit: whole(MATCHES_LIST_LIMIT), before: gameId })),
-  'matches.get': one(record({ matchId: gameId })),
-  'matches.battleLog': one(record({ matchId: gameId })),
+  'matches.get': record({ matchId: gameId }),
+  'matches.battleLog': record({ matchId: gameId }),
   'matches.ratingTimeline': none,
-  'matches.compareBuild': one(
-    record({ matchId: gameId, side: oneOf(['self', 'opponent']), templateId: whole(POSITIVE_32_BITS) }),
-  ),
+  'matches.compareBuild': record({
+    matchId: gameId,
+    side: oneOf(['self', 'opponent']),
+    templateId: whole(POSITIVE_32_BITS),
+  }),
   'opponents.list': none,
-  'opponents.get': one(record({ pseudonym })),
-  'opponents.setNote': one(record({ pseudonym, text: noteText, tags: noteTags })),
+  'opponents.get': record({ pseudonym }),
+  'opponents.setNote': record({ pseudonym, text: noteText, tags: noteTags }),
   'catalog.info': none,
   'stats.get': noneOr(partial({ weekOf: orNull(weekStart) })),
   'builds.get': none,
@@ -119,21 +114,19 @@ export const REQUEST_DECODERS: { readonly [C in Channel]: Decoder<C> } = {
   'diagnostics.get': none,
   'diagnostics.copy': none,
   'settings.get': none,
-  'settings.set': one(
-    partial({
-      evidenceRetention,
-      launchCaptureOnStart: flag,
-      interfaceOverride: orNull(text(ADAPTER_NAME, '1 to 256 printable characters without spaces, or null')),
-      locale: oneOf(LOCALES),
-      updateFeedUrl: orNull(updateFeedUrl),
-      checkUpdatesOnLaunch: flag,
-      checkCatalogOnLaunch: flag,
-      shareMatches: flag,
-      playRegion: orNull(oneOf(PLAY_REGIONS)),
-      ageConfirmed: flag,
-      uiDrafts: flag,
-    } satisfies Record<keyof SettingsPatch, unknown>),
-  ),
+  'settings.set': partial({
+    evidenceRetention,
+    launchCaptureOnStart: flag,
+    interfaceOverride: orNull(text(ADAPTER_NAME, '1 to 256 printable characters without spaces, or null')),
+    locale: oneOf(LOCALES),
+    updateFeedUrl: orNull(updateFeedUrl),
+    checkUpdatesOnLaunch: flag,
+    checkCatalogOnLaunch: flag,
+    shareMatches: flag,
+    playRegion: orNull(oneOf(PLAY_REGIONS)),
+    ageConfirmed: flag,
+    uiDrafts: flag,
+  } satisfies Record<keyof SettingsPatch, unknown>),
   'cosmo.bosses': none,
   'cosmo.attempts': noneOr(
     partial({
@@ -144,18 +137,16 @@ export const REQUEST_DECODERS: { readonly [C in Channel]: Decoder<C> } = {
       before: battleUid,
     }),
   ),
-  'cosmo.attempt': one(record({ battleUid })),
-  'cosmo.battleLog': one(record({ battleUid })),
+  'cosmo.attempt': record({ battleUid }),
+  'cosmo.battleLog': record({ battleUid }),
   'cosmo.health': none,
   'cosmo.settings.get': none,
-  'cosmo.settings.set': one(
-    partial({
-      sectionEnabled: flag,
-      recording: flag,
-      secureDelete: flag,
-      retention: frameRetention,
-    } satisfies Record<keyof CosmoSettingsPatch, unknown>),
-  ),
-  'cosmo.erase': one(eraseRequest),
-  'cosmo.renderError': one(record({ code: oneOf(['render']) })),
+  'cosmo.settings.set': partial({
+    sectionEnabled: flag,
+    recording: flag,
+    secureDelete: flag,
+    retention: frameRetention,
+  } satisfies Record<keyof CosmoSettingsPatch, unknown>),
+  'cosmo.erase': eraseRequest,
+  'cosmo.renderError': record({ code: oneOf(['render']) }),
 };

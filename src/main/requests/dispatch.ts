@@ -29,13 +29,13 @@ export interface Dispatch {
   cosmoLog: Log;
 }
 
-type Answer = <C extends Channel>(channel: C, ...payload: [unknown?]) => Promise<AnswerOf<C>>;
+type Answer = <C extends Channel>(channel: C, request?: unknown) => Promise<AnswerOf<C>>;
 
 /** A failure is thrown as an error whose message carries the coded message to the page. */
 export function createAnswer({ handlers, log, cosmoLog }: Dispatch): Answer {
-  return async (channel, ...payload) => {
+  return async (channel, request) => {
     try {
-      return await handlers[channel](REQUEST_DECODERS[channel](payload));
+      return await handlers[channel](REQUEST_DECODERS[channel](request, 'payload'));
     } catch (error) {
       const isCosmo = (COSMO_IPC_CHANNELS as readonly Channel[]).includes(channel);
       const refusal = isCosmo ? refuseCosmo(channel, error, cosmoLog) : refuse(channel, error, log);

@@ -51,7 +51,7 @@ export class PageChannel {
     const { id, channel, request } = asked;
     try {
       if (!isChannel(channel)) throw new Error('There is no such channel');
-      this.#send(page, { kind: 'answer', id, answer: await answer(channel, ...request) });
+      this.#send(page, { kind: 'answer', id, answer: await answer(channel, request) });
     } catch (error) {
       this.#send(page, { kind: 'refusal', id, message: refusalMessage(channel, error) });
     }
@@ -73,8 +73,7 @@ export class PageChannel {
 function requestIn(text: string): PageRequest | null {
   try {
     const asked = JSON.parse(text) as PageRequest;
-    const { id, channel, request } = asked;
-    return Number.isSafeInteger(id) && typeof channel === 'string' && Array.isArray(request) ? asked : null;
+    return Number.isSafeInteger(asked.id) && typeof asked.channel === 'string' ? asked : null;
   } catch {
     return null;
   }

@@ -52,13 +52,10 @@ export interface ServedFile {
 /** The path comes with its query, as "/app.css?t=5"; null when there is no such file. */
 export type Serve = (path: string) => ServedFile | null | Promise<ServedFile | null>;
 
-/**
- * Answers a request through the bridge. What the page sent is not checked yet: the argument list is empty when it
- * sent nothing, and has one item otherwise.
- */
+/** Answers a request through the bridge. What the page sent is not checked yet. */
 export type AnswerRequest = <C extends Channel>(
   channel: C,
-  ...request: [unknown?]
+  request?: unknown,
 ) => AnswerOf<C> | Promise<AnswerOf<C>>;
 
 /** An error-level line of the page's console. */

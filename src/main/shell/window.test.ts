@@ -40,15 +40,15 @@ const files: Record<string, { type: string; body: string }> = {
   '/page.js': { type: 'text/javascript', body: SCRIPT },
 };
 const folder = mkdtempSync(join(tmpdir(), 'orvane-shell-'));
-const requests: unknown[][] = [];
+const requests: { channel: string; request?: unknown }[] = [];
 const lines: ConsoleLine[] = [];
 
 /** Most channels answer what they were asked, so that a test sees how it arrived. */
-function answerWithRequest(...request: unknown[]): unknown {
-  requests.push(request);
-  if (request[0] === 'matches.get') throw new TypeError('orvane-error:{"code":"a","text":"b"}');
-  if (request[0] === 'matches.ratingTimeline') return { ticks: 1n };
-  return request[0] === 'app.rendererReady' ? undefined : { asked: request };
+function answerWithRequest(channel: string, request?: unknown): unknown {
+  requests.push({ channel, request });
+  if (channel === 'matches.get') throw new TypeError('orvane-error:{"code":"a","text":"b"}');
+  if (channel === 'matches.ratingTimeline') return { ticks: 1n };
+  return channel === 'app.rendererReady' ? undefined : { channel, request };
 }
 
 function optionsFor(profile: string): SessionOptions {
@@ -93,7 +93,7 @@ afterAll(async () => {
 const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { interval: 5, timeout: 10_000 });
 
 async function pageReady(): Promise<void> {
-  await soon(() => expect(requests).toContainEqual(['app.rendererReady']));
+  await soon(() => expect(requests).toContainEqual({ channel: 'app.rendererReady' }));
 }
 
 /** Presses a key as the player does, wherever the focus is. */
@@ -144,9 +144,10 @@ const inPage = (expression: string) =>
 
 test('the page asks and hears', async () => {
   expect(await inPage('orvane.matches.list({ limit: 2 })')).toEqual({
-    asked: ['matches.list', { limit: 2 }],
+    channel: 'matches.list',
+    request: { limit: 2 },
   });
-  expect(await inPage('orvane.app.info()')).toEqual({ asked: ['app.info'] });
+  expect(await inPage('orvane.app.info()')).toEqual({ channel: 'app.info' });
   expect(await inPage('String(await orvane.app.rendererReady())')).toBe('undefined');
   expect(
     await inPage('Object.getOwnPropertyNames(globalThis).filter((name) => /orvane/i.test(name))'),
@@ -192,7 +193,7 @@ test('a long answer arrives whole, and before what was sent after it', async () 
     const order = [];
     const ask = (text) => orvane.opponents.setNote('a', text, []).then((answer) => order.push(answer));
     await Promise.all([ask(${JSON.stringify(text)}), ask('short')]);
-    return order.map(({ asked: [, { text }] }) => text);
+    return order.map(({ request }) => request.text);
   })()`);
   expect(heard).toEqual([text, 'short']);
 });
@@ -224,10 +225,9 @@ test('a script of the page can ask, and choose neither keys nor menus, whatever 
     { kind: 'key', key: 'mod+plus' },
     { kind: 'menu', id: 0 },
     { kind: 'textMenu', x: 1, y: 1 },
-    { id: 'x', channel: 'app.info', request: [] },
-    { id: 1e9, channel: 'app.info', request: 5 },
-    { id: 1e9, channel: ['app.info'], request: [] },
-    { id: 1e9, channel: { toString: 1 }, request: [] },
+    { id: 'x', channel: 'app.info' },
+    { id: 1e9, channel: ['app.info'] },
+    { id: 1e9, channel: { toString: 1 } },
     null,
   ];
   await inPage(`(async () => {

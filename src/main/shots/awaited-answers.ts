@@ -8,11 +8,11 @@ export interface Asking {
 }
 
 export function watchRequests(answer: AnswerRequest, asking: Asking): AnswerRequest {
-  return async (channel, ...request) => {
+  return async (channel, request) => {
     asking.asked += 1;
     asking.waiting += 1;
     try {
-      return await answer(channel, ...request);
+      return await answer(channel, request);
     } finally {
       asking.waiting -= 1;
     }
