@@ -29,5 +29,5 @@ export { ServerFloods } from './src/server-floods.ts';
 export { serverTimeMs } from './src/server-time.ts';
 export { Session } from './src/session/session.ts';
 export { EVIDENCE_SLICE_INCOMPLETE, tellsOfNoSlice, warningsWithSlice } from './src/session/write-slice.ts';
-export { dumpsJson, hashJson, or, pyJsonDumps, truthy, ValueError } from './src/stored-json.ts';
+export { dumpsJson, hashJson, pyJsonDumps, ValueError } from './src/stored-json.ts';
 export type * from './src/types.ts';

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { Rng } from '../../../src/main/fixture/rng.ts';
 import { needs } from '../../../test/this-computer.ts';
-import { dumpsJson, escapeAscii, hashJson, or, pyJsonDumps, ValueError } from './stored-json.ts';
+import { dumpsJson, escapeAscii, hashJson, pyJsonDumps, ValueError } from './stored-json.ts';
 
 const compact = (value: unknown) => pyJsonDumps(value, { compact: true });
 const spaced = (value: unknown) => pyJsonDumps(value, { compact: false });
@@ -65,10 +65,6 @@ test('what JSON cannot hold is refused', () => {
   );
   expect(() => dumpsJson(new Uint8Array(1))).toThrow('Object of type Uint8Array is not JSON serializable');
   expect(() => dumpsJson({ a: undefined })).toThrow('Object of type undefined is not JSON serializable');
-});
-
-test('`or` returns the second value if the first one is false in Python', () => {
-  expect([or(0, 1), or('', 'b'), or([], null), or('a', 'b'), or([0], 1)]).toEqual([1, 'b', null, 'a', [0]]);
 });
 
 test('the sorted form is as Python writes it, and so is the default form except for some numbers', () => {

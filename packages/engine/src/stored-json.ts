@@ -1,6 +1,6 @@
 // Writes the two JSON forms that are stored or hashed: not one byte of their text may change.
 import { hash } from 'node:crypto';
-import { pyFloatRepr, pyTruthy } from '@orvane/capture';
+import { pyFloatRepr } from '@orvane/capture';
 import { JsonText } from './json-text.ts';
 
 /**
@@ -71,12 +71,4 @@ export function escapeAscii(text: string): string {
     /[\x7f-\uffff]/g,
     (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`,
   );
-}
-
-/** `pyTruthy` for the store: the format of its records is defined by what is true in Python. */
-export const truthy = pyTruthy;
-
-/** Python's `a or b`: the first value if it is true in Python, else the second. */
-export function or<A, B>(a: A, b: B): A | B {
-  return pyTruthy(a) ? a : b;
 }

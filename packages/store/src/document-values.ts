@@ -1,5 +1,6 @@
 // Reads values of match documents. They come from packets, which anybody may forge: a value of the wrong type becomes
 // null, and an object or list of the wrong type fails the whole document.
+import { pyTruthy } from '@orvane/capture';
 import { type Integer, ValueError } from '@orvane/engine';
 
 export const INT32_MIN = -(2 ** 31);
@@ -43,6 +44,14 @@ export function number(value: unknown): number | null {
   if (typeof value !== 'bigint' && !Number.isFinite(value)) return null;
   const read = Number(value);
   return Math.abs(read) <= 1e12 ? read : null;
+}
+
+/** What is empty counts as false, as in Python: the format of stored records is defined so. */
+export const truthy = pyTruthy;
+
+/** The first value if it is `truthy`, else the second. */
+export function or<A, B>(a: A, b: B): A | B {
+  return truthy(a) ? a : b;
 }
 
 export function boolean(value: unknown): boolean | null {

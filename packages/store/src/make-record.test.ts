@@ -1,5 +1,6 @@
 import type { DecodedMatch } from '@orvane/engine';
 import { describe, expect, test } from 'vitest';
+import { or } from './document-values.ts';
 import { sidesHash, swappedContentHash, visibilityHashes, winnersSeen } from './hashes.ts';
 import { normalize } from './make-record.ts';
 import { contentHash } from './match-core.ts';
@@ -16,6 +17,10 @@ const recordOf = (change: (document: Document) => void = () => {}, plan: Partial
   change(document);
   return normalize(document, TEST_IDENTITY_KEY);
 };
+
+test('`or` returns the second value if the first one is false in Python', () => {
+  expect([or(0, 1), or('', 'b'), or([], null), or('a', 'b'), or([0], 1)]).toEqual([1, 'b', null, 'a', [0]]);
+});
 
 describe('the record of a match', () => {
   test("of a clean capture has no issue, and no player's uid", () => {

@@ -1,6 +1,6 @@
 // Makes the stored record of a match from its document. Every value is checked and limited, and a pseudonym stands in
 // place of each player's uid.
-import { or, truthy, ValueError } from '@orvane/engine';
+import { ValueError } from '@orvane/engine';
 import {
   boolean,
   INT32_MIN,
@@ -11,6 +11,8 @@ import {
   member,
   number,
   obj,
+  or,
+  truthy,
 } from './document-values.ts';
 import { hmacPseudonym, PSEUDONYM_NAMESPACE } from './identity.ts';
 import { gameIdText } from './ids.ts';
