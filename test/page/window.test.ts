@@ -263,6 +263,24 @@ test('a session that is charted alone is seen, also from the end of the table', 
   await page.setViewportSize({ width: 1280, height: 860 });
 });
 
+test('the columns of all ratings stay where they are while the table scrolls', async () => {
+  const timeline = await sample.answer('matches.ratingTimeline');
+  const points = Array.from({ length: 200 }, (_, at) => ({
+    ...timeline.points[0]!,
+    matchId: at < 100 ? '7000000000000000000' : null,
+  }));
+  await start({ 'matches.ratingTimeline': () => ({ ...timeline, points }) });
+  await go('rating');
+  await page.getByRole('button', { name: 'Show the table' }).click();
+  const table = page.locator('[data-table="points"]');
+  const starts = () =>
+    table.locator('th').evaluateAll((heads) => heads.map((head) => head.getBoundingClientRect().left));
+  const before = await starts();
+  await table.locator('tr').last().scrollIntoViewIfNeeded();
+  await window.settled();
+  expect(await starts()).toEqual(before);
+});
+
 test('an empty history offers both ways to fill it', async () => {
   await start({ 'matches.list': () => ({ matches: [], total: 0, nextBefore: null }) });
   await page.getByText('Nothing written down yet.').waitFor();

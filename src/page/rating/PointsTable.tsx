@@ -53,7 +53,7 @@ export function PointsTable({ points, onOpenMatch }: PointsTableProps) {
   return (
     <NewestRows rows={points} page={POINTS_PAGE} of="points">
       {(newest) => (
-        <ColumnTable name="points" long columns={columns} rows={newest} rowKey={({ index }) => index} />
+        <ColumnTable name="points" columns={columns} rows={newest} rowKey={({ index }) => index} />
       )}
     </NewestRows>
   );
