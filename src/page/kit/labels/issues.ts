@@ -18,6 +18,7 @@ const SIDE_ISSUES: ReadonlySet<string> = new Set([
 
 const SIDE_ISSUE = /^(self|opponent)_(.+)$/;
 
+/** Takes the code as a match's `issues` list it. */
 export function issueLabel(code: string, selfTeam: TeamName | null): string {
   const [, side, issue = ''] = SIDE_ISSUE.exec(code) ?? [];
   if (SIDE_ISSUES.has(issue))
