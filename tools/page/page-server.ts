@@ -23,7 +23,8 @@ interface Line {
   gone: NodeJS.Timeout;
 }
 
-export async function startPageServer(): Promise<{ address: string; close(): Promise<void> }> {
+/** Answers the server's address. */
+export async function startPageServer(): Promise<string> {
   const server = await createServer({
     ...PAGE_CONFIG,
     plugins: [...(PAGE_CONFIG.plugins ?? []), hotMessages()],
@@ -31,7 +32,7 @@ export async function startPageServer(): Promise<{ address: string; close(): Pro
     logLevel: 'warn',
   });
   await server.listen();
-  return { address: addressOf(server), close: () => server.close() };
+  return addressOf(server);
 }
 
 function addressOf({ httpServer }: ViteDevServer): string {
