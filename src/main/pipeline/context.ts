@@ -17,6 +17,9 @@ export interface PipelineContext {
   lookups: MatchLookups;
   session: Partial<SessionOptions>;
   cosmo: CosmoOptions;
+  chunkBytes: number;
+  /** Ends each import before the next piece of its file; the matches that it has read whole are stored. */
+  importsEnd: AbortSignal;
   liveClockToleranceMs: number;
   now: () => number;
   monotonicNow: () => number;

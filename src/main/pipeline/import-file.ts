@@ -22,7 +22,6 @@ const LOCK_RETRY_MS = 250;
 export async function importFile(
   context: PipelineContext,
   path: string,
-  chunkBytes: number,
   options: ImportOptions,
 ): Promise<ImportResult> {
   const { changes, cosmo, log } = context;
@@ -39,7 +38,7 @@ export async function importFile(
     // The sink of this import, or else that of all imports, or else that of live captures.
     const sink = options.cosmoSink ?? cosmo.fileSink ?? cosmo.sink ?? null;
     const run = new PipelineRun(context, 'file', name, sink);
-    const { failure, cutBytes } = await decode(context, run, file, chunkBytes, options);
+    const { failure, cutBytes } = await decode(context, run, file, options);
     const end = endOf(run, failure, cutBytes);
     const result = answer(path, run.record, end.fatal);
     log('info', 'import.finished', {
@@ -67,13 +66,13 @@ async function decode(
   context: PipelineContext,
   run: PipelineRun,
   file: FileHandle,
-  chunkBytes: number,
-  { onProgress, signal, lockPatienceMs = LOCK_PATIENCE_MS }: ImportOptions,
+  { onProgress, lockPatienceMs = LOCK_PATIENCE_MS }: ImportOptions,
 ): Promise<{ failure: unknown; cutBytes: number }> {
+  const { chunkBytes, importsEnd } = context;
   let patience = lockPatienceMs;
   const { writes } = run.record;
   const waitForStore = async () => {
-    while (writes.areHeldUp && patience > 0 && !signal?.aborted) {
+    while (writes.areHeldUp && patience > 0 && !importsEnd.aborted) {
       await setTimeout(LOCK_RETRY_MS);
       patience -= LOCK_RETRY_MS;
       writes.flush();
@@ -86,7 +85,7 @@ async function decode(
   const room = new Uint8Array(chunkBytes * CHUNKS_AT_ONCE);
   try {
     const { size } = await file.stat();
-    while (run.fatal === null && !signal?.aborted) {
+    while (run.fatal === null && !importsEnd.aborted) {
       let piece: Uint8Array;
       try {
         const { bytesRead } = await file.read(room);
@@ -113,7 +112,7 @@ async function decode(
   } finally {
     // When the application ends during an import, the open match is dropped: its rest may come later in the file, and
     // the next import reads it whole.
-    if (!signal?.aborted) run.finish();
+    if (!importsEnd.aborted) run.finish();
     await waitForStore();
   }
 }

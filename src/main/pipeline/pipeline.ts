@@ -32,7 +32,6 @@ export class Pipeline {
   readonly lookups: MatchLookups;
   readonly #context: PipelineContext;
   readonly #live: LiveControl;
-  readonly #chunkBytes: number;
   readonly #importsEnd = new AbortController();
   readonly #importInTurn = oneAfterAnother();
   #closed: Promise<void> | null = null;
@@ -59,7 +58,6 @@ export class Pipeline {
     this.logger = options.logger ?? new JsonLinesLogger({ dir: logsDir });
     this.schemas = schemas;
     this.lookups = lookups;
-    this.#chunkBytes = chunkBytes;
 
     const { log } = this.logger;
     const listeners = new Listeners<PipelineEvents>(log);
@@ -71,6 +69,8 @@ export class Pipeline {
       lookups,
       session,
       cosmo,
+      chunkBytes,
+      importsEnd: this.#importsEnd.signal,
       liveClockToleranceMs,
       now,
       monotonicNow,
@@ -119,10 +119,7 @@ export class Pipeline {
   /** Imports a capture file once those asked for before are done. */
   async runFile(path: string, options: ImportOptions = {}): Promise<ImportResult> {
     this.#refuseWhenClosed();
-    const { signal } = this.#importsEnd;
-    return this.#importInTurn(() =>
-      importFile(this.#context, path, this.#chunkBytes, { signal, ...options }),
-    );
+    return this.#importInTurn(() => importFile(this.#context, path, options));
   }
 
   /** Starts capturing on the named adapter, or on the one that carries the game. A failure is told by the status. */

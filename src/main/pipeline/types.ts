@@ -49,8 +49,6 @@ export interface CosmoOptions {
 export interface ImportOptions {
   /** For this import alone. */
   cosmoSink?: PveSink;
-  /** Ends the import before the next piece of the file; the matches that it has read whole are stored. */
-  signal?: AbortSignal;
   /** How long, all in all, the import waits for a database that another program holds. Tests wait less. */
   lockPatienceMs?: number;
   /** Told about once for each mebibyte. */
