@@ -409,16 +409,15 @@ test('the log tells which matches were lost at the end', async () => {
   expect(at.logged('match.lost')).toHaveLength(5);
 });
 
-test('the last matches are tried for as long as fewer of them wait', async () => {
+test('the last matches are tried once more, and those that are left are told with the reason', async () => {
   await using at = openEvening();
   const { capture, pipeline, store, dataDir } = at;
   const slices = join(dataDir, 'evidence');
   refuseFilesIn(slices);
   const { ingest } = store;
-  let tries = 0;
   let isFull = true;
   vi.spyOn(store, 'ingest').mockImplementation((match) => {
-    if (isFull || ++tries % 2 === 1) throw Object.assign(new Error('no space left'), { code: 'ENOSPC' });
+    if (isFull) throw Object.assign(new Error('no space left'), { code: 'ENOSPC' });
     return ingest.call(store, match);
   });
   await pipeline.runLive('eth0');
@@ -429,9 +428,7 @@ test('the last matches are tried for as long as fewer of them wait', async () =>
     count: 5,
     reason: { code: 'error.reason.disk-full' },
   });
-  // Each try leaves fewer of the five matches: three, then one. The next try leaves that same one, so it is the last.
   isFull = false;
-  expect(await pipeline.storeLast()).toMatchObject({ count: 1 });
   expect(await pipeline.storeLast()).toBeNull();
   expect(store.matchCount()).toBe(5);
 });

@@ -140,19 +140,14 @@ export class Pipeline {
   }
 
   /**
-   * Ends the live capture and stores what is only in memory, trying again as long as that gets less. Returns how many
-   * matches are left, and why.
+   * Ends the live capture and tries once more to store matches that are only in memory. Returns how many are left, and
+   * why.
    */
   async storeLast(): Promise<Unsaved | null> {
     await this.#live.stop();
     const { unsaved } = this.#context;
-    let left = unsaved.onlyHere();
-    let before = Infinity;
-    while (left.length > 0 && left.length < before) {
-      before = left.length;
-      await unsaved.retry();
-      left = unsaved.onlyHere();
-    }
+    if (unsaved.onlyHere().length > 0) await unsaved.retry();
+    const left = unsaved.onlyHere();
     const [first] = left;
     // Whatever waits has been refused for a reason.
     return first ? { what: 'matches', count: left.length, reason: first.reason! } : null;
