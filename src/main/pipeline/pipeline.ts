@@ -52,7 +52,7 @@ export class Pipeline {
   }: PipelineOptions) {
     const dataDir = resolve(options.dataDir);
     const logsDir = join(dataDir, LOGS_DIR);
-    // Also makes the folders above: without the application, the data directory may not exist yet.
+    // Also makes the folders above: only the store's own data directory is sure to be there.
     for (const folder of [join(dataDir, EVIDENCE_DIR), logsDir])
       mkdirSync(folder, { recursive: true, mode: 0o700 });
     this.logger = options.logger ?? new JsonLinesLogger({ dir: logsDir });

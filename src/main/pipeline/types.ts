@@ -8,7 +8,7 @@ import type { Listeners } from '../contracts/listeners.ts';
 import type { JsonLinesLogger } from '../log/json-lines.ts';
 
 export interface PipelineOptions {
-  /** The store's data directory, which slices and logs lie in as well. */
+  /** Where slices and logs lie: as a rule the store's data directory, since the store looks for slices there. */
   dataDir: string;
   schemas: SchemaSet;
   lookups: MatchLookups;
