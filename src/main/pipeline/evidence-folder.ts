@@ -40,8 +40,9 @@ export class EvidenceFolder {
     }
     // An earlier slice of this name may have been reused and then deleted. The new one is not a reused one.
     this.#reusedSlices.delete(path);
-    // The player may have deleted the folder to make room.
-    makeFolder(join(this.#dataDir, EVIDENCE_DIR));
+    // The player may have deleted the folder to make room. Without a database, the data directory itself is away, and an
+    // empty folder may stand in its place, as where a disk was unplugged: a slice in there would be lost.
+    if (existsSync(this.#store.databasePath)) makeFolder(join(this.#dataDir, EVIDENCE_DIR));
     writeFileAtomic(path, bytes, process.platform, this.#log);
     this.#log('info', 'evidence.written', {
       file: basename(path),

@@ -473,8 +473,10 @@ test('a deleted evidence folder is made anew, but none where the data directory 
   expect(readdirSync(slices)).toHaveLength(5);
 
   renameSync(dataDir, `${dataDir}-moved`);
+  mkdirSync(dataDir);
   await pipeline.runFile(SAMPLE);
-  expect(existsSync(dataDir)).toBe(false);
+  expect(existsSync(slices)).toBe(false);
+  rmSync(dataDir, { recursive: true });
   renameSync(`${dataDir}-moved`, dataDir);
 });
 
