@@ -131,13 +131,14 @@ function checkProgression(
   findings: Findings,
 ): void {
   const { level, resonance_stage, limit_break, stellar_sigil_stage, affection_level } = progression;
-  // Not Math.max(...levels): a table may be longer than a call can take arguments.
-  const highestFavor = favor.reduce((highest, { level }) => Math.max(highest, level), 0);
   findings.require(!character.bloom, 'bloom');
   findings.require(level === RANKED_FIXED_LEVEL && resonance_stage === RANKED_RESONANCE, 'level-resonance');
   findings.require(inRange(limit_break, 0, character.passiveStatsByStar.length - 1), 'star-level');
   findings.require(inRange(stellar_sigil_stage, 0, SIGIL_MAX), 'sigil-stage');
-  findings.require(inRange(affection_level, 1, highestFavor), 'favor-level');
+  findings.require(
+    favor.some(({ level }) => inRange(affection_level, 1, level)),
+    'favor-level',
+  );
   findings.require(
     JOURNEY_KEYS.every((key) => inRange(stellar_archive[key], 0, JOURNEY_MAX)),
     'journey-range',
