@@ -36,9 +36,6 @@ interface UnitRow {
   fielded: number;
   banned_in_draft: number;
   roster_index: number | null;
-}
-
-interface UnitDetailRow extends UnitRow {
   resonance: number | null;
   favor: number | null;
   skill_levels: string | null;
@@ -70,32 +67,20 @@ interface PotentialRow {
 }
 
 /** The stored rows of one side. If a match was stored without a document, there are none, not even the player's. */
-export interface SideRows<Unit extends UnitRow = UnitRow> {
+export interface SideRows {
   team: TeamName;
   player: PlayerRow | null;
-  units: Unit[];
+  units: UnitRow[];
 }
 
-interface SideDetailRows extends SideRows<UnitDetailRow> {
+interface SideDetailRows extends SideRows {
   gear: GearRow[];
   potentials: PotentialRow[];
 }
 
-const UNIT_COLUMNS =
-  'side, slot, template_id, name, level, limit_break, sigil, fielded, banned_in_draft, roster_index';
-
-const UNIT_DETAIL_COLUMNS = `${UNIT_COLUMNS}, resonance, favor, skill_levels, journey, stat_vector, is_leader`;
-
-const GEAR_COLUMNS = `side, slot, template_id, name, slot_name, level, set_id, main_stat_id, main_stat, main_value,
-  main_value_raw, substats`;
-
 // ---- The rows. ----
 
-export function readSides<Unit extends UnitRow = UnitRow>(
-  driver: SqliteDriver,
-  matchId: SqlInteger,
-  unitColumns = UNIT_COLUMNS,
-): Record<TeamName, SideRows<Unit>> {
+export function readSides(driver: SqliteDriver, matchId: SqlInteger): Record<TeamName, SideRows> {
   const players = driver
     .prepare<PlayerRow>(
       `SELECT side, CAST(uid AS TEXT) AS uid, pseudonym, display_name, guild, region, first_pick,
@@ -104,7 +89,11 @@ export function readSides<Unit extends UnitRow = UnitRow>(
     )
     .all(matchId);
   const units = driver
-    .prepare<Unit>(`SELECT ${unitColumns} FROM match_units WHERE match_id = ? ORDER BY side, slot`)
+    .prepare<UnitRow>(
+      `SELECT side, slot, template_id, name, level, limit_break, sigil, fielded, banned_in_draft, roster_index,
+              resonance, favor, skill_levels, journey, stat_vector, is_leader
+       FROM match_units WHERE match_id = ? ORDER BY side, slot`,
+    )
     .all(matchId);
   const rowsOf = (team: TeamName) => ({
     team,
@@ -115,10 +104,12 @@ export function readSides<Unit extends UnitRow = UnitRow>(
 }
 
 export function readSideDetails(driver: SqliteDriver, matchId: SqlInteger): Record<TeamName, SideDetailRows> {
-  const sides = readSides<UnitDetailRow>(driver, matchId, UNIT_DETAIL_COLUMNS);
+  const sides = readSides(driver, matchId);
   const gear = driver
     .prepare<GearRow>(
-      `SELECT ${GEAR_COLUMNS} FROM match_equipment WHERE match_id = ? ORDER BY side, slot, gear_slot`,
+      `SELECT side, slot, template_id, name, slot_name, level, set_id, main_stat_id, main_stat, main_value,
+              main_value_raw, substats
+       FROM match_equipment WHERE match_id = ? ORDER BY side, slot, gear_slot`,
     )
     .all(matchId);
   const potentials = driver
@@ -203,7 +194,7 @@ function unitSummary(unit: UnitRow, sideLevel: number | null): UnitSummary {
 }
 
 function unitDetail(
-  unit: UnitDetailRow,
+  unit: UnitRow,
   sideLevel: number | null,
   { gear, potentials }: SideDetailRows,
 ): StoredUnitDetail {
