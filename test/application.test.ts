@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { CosmoStore } from '@orvane/cosmo';
 import { SHARE_ACCEPT_LABEL } from '@orvane/shared';
 import { Store } from '@orvane/store';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { seedAttempts } from '../src/main/fixture/attempt-plans.ts';
 import { Rng } from '../src/main/fixture/rng.ts';
 import { startIntake } from '../tools/intake/service.ts';
@@ -17,9 +17,8 @@ import { damaged } from './damaged-files.ts';
 import { type LaunchedApplication, type LaunchPlan, launchApplication } from './launched-application.ts';
 import { needs, needsBrowser, needsRoot } from './this-computer.ts';
 
-/** Other tests may keep the computer busy. */
-const PATIENCE = { timeout: 60_000, interval: 50 };
-vi.setConfig({ testTimeout: 120_000 });
+/** A whole application, with its browser, takes longest beside other tests. */
+const PATIENCE = { timeout: 60_000 };
 
 const running: ChildProcess[] = [];
 let top: string;
@@ -60,14 +59,14 @@ test('a first evening: questions, an import, every screen, a report without name
   const app = launch(dataDir, { answers, args: ['--allow-upload', `--intake=${intake.origin}`] });
   await app.hear('page');
   await app.evaluate('orvane.app.rendererReady()');
-  await vi.waitFor(async () => {
-    expect(await app.evaluate('orvane.settings.get()')).toMatchObject({
+  await expect
+    .poll(() => app.evaluate('orvane.settings.get()'), PATIENCE)
+    .toMatchObject({
       checkUpdatesOnLaunch: false,
       playRegion: 'other',
       ageConfirmed: true,
       shareMatches: true,
     });
-  }, PATIENCE);
 
   await app.evaluate(`
     globalThis.changes = [];
@@ -104,11 +103,9 @@ test('a first evening: questions, an import, every screen, a report without name
 
   // Two matches are too few to be uploaded automatically, but the player can upload them by hand.
   expect(intake.requests).toEqual([]);
-  await vi.waitFor(async () => {
-    // While Orvane is looking for matches by itself, the answer is only that they wait.
-    const sent = { state: 'up-to-date', sent: { matches: 2 } };
-    expect(await app.evaluate('orvane.upload.now()')).toMatchObject(sent);
-  }, PATIENCE);
+  // While Orvane is looking for matches by itself, the answer is only that they wait.
+  const sent = { state: 'up-to-date', sent: { matches: 2 } };
+  await expect.poll(() => app.evaluate('orvane.upload.now()'), PATIENCE).toMatchObject(sent);
   expect(intake.matchIds()).toEqual([first, last]);
   await app.evaluate('orvane.settings.set({ shareMatches: false })');
   expect(await app.evaluate('orvane.upload.status()')).toMatchObject({ state: 'off', sharing: false });
@@ -199,8 +196,8 @@ test('a browser that fails is replaced, and the log tells of it', async () => {
     .find((line) => line.includes(`--user-data-dir=${dataDir}`) && !line.includes('--type='));
   process.kill(Number.parseInt(browser!, 10), 'SIGKILL');
   const log = join(dataDir, 'logs', 'pipeline.jsonl');
-  await vi.waitFor(() => expect(readFileSync(log, 'utf8')).toContain('"window.failed"'), PATIENCE);
-  await vi.waitFor(async () => expect(await app.evaluate('orvane.app.info()')).toBeTruthy(), PATIENCE);
+  await expect.poll(() => readFileSync(log, 'utf8'), PATIENCE).toContain('"window.failed"');
+  await expect.poll(() => app.evaluate('orvane.app.info()'), PATIENCE).toBeTruthy();
   expect(await app.close()).toBe(0);
 });
 
@@ -298,10 +295,7 @@ test.each([
     damageAttempts(dataDir, table);
     const app = launch(dataDir);
     const says = (text: string) =>
-      vi.waitFor(
-        async () => expect(await app.evaluate<string>('document.body.innerText')).toContain(text),
-        PATIENCE,
-      );
+      expect.poll(() => app.evaluate<string>('document.body.innerText'), PATIENCE).toContain(text);
     const click = (selector: string) => app.evaluate(`document.querySelector('${selector}').click()`);
     await app.hear('page');
     await says('Settings');
@@ -354,7 +348,7 @@ test('a capture and a long import end within five seconds when the application i
   app.child.send({ kind: 'path', value: long });
   const isStored = ({ matches }: typeof played) =>
     app.evaluate<boolean>(`orvane.matches.get('${matches[0]!.matchId}').then((match) => match !== null)`);
-  await vi.waitFor(async () => expect(await isStored(earlier)).toBe(true), PATIENCE);
+  await expect.poll(() => isStored(earlier), PATIENCE).toBe(true);
 
   app.child.kill('SIGTERM');
   expect(await app.ended).toBe(0);
@@ -381,7 +375,7 @@ test('who quits while a match cannot be stored is asked, and can still make room
   app.child.send({ kind: 'close' });
   const unsaved = () =>
     app.questions().filter(({ question }) => JSON.stringify(question).includes('not stored'));
-  await vi.waitFor(() => expect(unsaved().length).toBeGreaterThan(1), PATIENCE);
+  await expect.poll(() => unsaved().length, PATIENCE).toBeGreaterThan(1);
   expect(unsaved()[0]?.question).toMatchObject({
     message: expect.stringMatching(/^1 match .* not stored yet: Database was moved/),
     buttons: ['Try again', 'Close anyway'],
@@ -405,9 +399,9 @@ async function captureMatch(app: LaunchedApplication, beforePlay = () => {}) {
     (await app.evaluate<{ counters: Record<'bytes' | 'frames', number> }>('orvane.capture.status()'))
       .counters;
   const played = playEvening({ start: Date.now(), activities: [{ kind: 'match' }] });
-  await vi.waitFor(async () => expect((await counters()).bytes).toBeGreaterThan(0), PATIENCE);
+  await expect.poll(async () => (await counters()).bytes, PATIENCE).toBeGreaterThan(0);
   beforePlay();
   await playLive(played, { speed: Infinity });
-  await vi.waitFor(async () => expect((await counters()).frames).toBe(played.frames.length), PATIENCE);
+  await expect.poll(async () => (await counters()).frames, PATIENCE).toBe(played.frames.length);
   return played;
 }

@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Store } from '@orvane/store';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openLocalOnlyLog } from '../src/main/cosmo/log.ts';
 import { openCosmo } from '../src/main/cosmo/open.ts';
 import { CosmoSource } from '../src/main/cosmo/source.ts';
@@ -12,9 +12,6 @@ import { loadProtocol } from '../src/main/pipeline/protocol.ts';
 import { playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
 import { captureFactory } from './deaf-capture.ts';
 import { needsRoot } from './this-computer.ts';
-
-/** How long the capture program may take for anything on a busy computer. */
-const PATIENCE_MS = 20_000;
 
 const { schemas, lookups, unitName } = loadProtocol();
 
@@ -112,9 +109,9 @@ test('an attempt played live and imported later is one row', async () => {
   const played = playEvening({ start: Date.now(), activities: [{ kind: 'attempt' }] });
   const counters = () => pipeline.status().counters;
   await pipeline.runLive('lo');
-  await vi.waitFor(() => expect(counters().bytes).toBeGreaterThan(0), PATIENCE_MS);
+  await expect.poll(() => counters().bytes).toBeGreaterThan(0);
   await playLive(played, { speed: Infinity });
-  await vi.waitFor(() => expect(counters().frames).toBe(played.frames.length), PATIENCE_MS);
+  await expect.poll(() => counters().frames).toBe(played.frames.length);
   await pipeline.stop();
   expect(source.attempts().attempts).toMatchObject([
     { status: 'complete', score: played.attempts[0]!.score },

@@ -18,9 +18,6 @@ import {
 } from '../tools/traffic/index.ts';
 import { windowsCannot } from './this-computer.ts';
 
-/** Other tests may keep the computer busy. */
-const PATIENCE_MS = 20_000;
-
 /** An evening with more matches than are announced, or have their fights read, together. */
 const LONG_EVENING = { activities: Array(25).fill({ kind: 'match' }) };
 
@@ -42,7 +39,7 @@ async function take(
   const matchIds = (await pipeline.runFile(path, options)).matches.map(({ matchId }) => matchId);
   // Their fights are read after the import.
   const isRead = (matchId: string) => store.fightState(matchId) !== null;
-  await vi.waitFor(() => expect(matchIds.every(isRead)).toBe(true), PATIENCE_MS);
+  await expect.poll(() => matchIds.every(isRead)).toBe(true);
   return matchIds;
 }
 
@@ -213,10 +210,10 @@ test('whoever listens hears of an imported match at once, and again when its fig
     told.push([reason, ...matchIds.map((id) => app.store.fightState(id)?.state), evidence().length]);
   });
   await take(app, playScenario('match'));
-  await vi.waitFor(() => expect(told).toHaveLength(2), PATIENCE_MS);
+  await expect.poll(() => told).toHaveLength(2);
   const played = playScenario('match', { seed: 2 });
   const matchId = (await take(app, played))[0]!;
-  await vi.waitFor(() => expect(told).toHaveLength(4), PATIENCE_MS);
+  await expect.poll(() => told).toHaveLength(4);
   expect(told).toEqual([
     ['imported', undefined, 1],
     ['updated', 'summarised', 1],
@@ -238,7 +235,7 @@ test('no slice goes before its fight was read, and then those that are too many'
   }
   await using next = home.start({ retention: () => ({ mode: 'keep-count', days: 1, count: 1 }) });
   await next.passes.mended;
-  await vi.waitFor(() => expect(evidence()).toHaveLength(1), PATIENCE_MS);
+  await expect.poll(evidence).toHaveLength(1);
   expect(matchIds.map((id) => next.store.fightState(id)?.state)).toEqual(Array(3).fill('summarised'));
 });
 
@@ -266,7 +263,7 @@ test('matches whose slices have gone keep their fights when they are imported ag
   const played = playEvening(LONG_EVENING);
   for (const lose of [0, 0, 0.01]) {
     const matchIds = await take(app, played, { lose });
-    await vi.waitFor(() => expect(evidence()).toHaveLength(1), PATIENCE_MS);
+    await expect.poll(evidence).toHaveLength(1);
     const states = matchIds.map((id) => app.store.fightState(id)?.state);
     expect(states).toEqual(Array(25).fill('summarised'));
   }
@@ -283,10 +280,7 @@ test('a pass that fails is told, and the others go on', async () => {
   expect(next.logged('redecode.failed')).toMatchObject([
     { error: expect.stringContaining('pending_slices') },
   ]);
-  await vi.waitFor(
-    () => expect(next.logged('fight.backfill.done')).toMatchObject([{ matches: 1 }]),
-    PATIENCE_MS,
-  );
+  await expect.poll(() => next.logged('fight.backfill.done')).toMatchObject([{ matches: 1 }]);
 });
 
 test('a folder that is gone does not disturb a start', async () => {

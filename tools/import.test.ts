@@ -8,7 +8,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { CosmoStore } from '@orvane/cosmo';
 import { DATABASE_FILE, openDriver, Store } from '@orvane/store';
-import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeEach, describe, expect, test } from 'vitest';
 import { claimInstance } from '../src/main/shell/single-instance.ts';
 import { damaged } from '../test/damaged-files.ts';
 import { needs, needsRoot } from '../test/this-computer.ts';
@@ -156,7 +156,7 @@ async function startCapture(name: string) {
     return value || line();
   };
   const logged = (file: string, text: string) =>
-    vi.waitFor(() => expect(readFileSync(join(folder, 'logs', file), 'utf8')).toContain(text), 20_000);
+    expect.poll(() => readFileSync(join(folder, 'logs', file), 'utf8')).toContain(text);
   const killProgram = () => {
     const { pid } = JSON.parse(readFileSync(join(folder, 'logs/dumpcap.pid'), 'utf8'));
     process.kill(pid, 'SIGKILL');

@@ -46,13 +46,13 @@ test('thousands of opponents scroll to the last one, with only some of them draw
 test("the browser's own search finds every opponent", async () => {
   const { page } = window;
   await page.keyboard.press('Control+f');
-  await expect.poll(() => page.locator('.opponent-row').count(), { timeout: 20_000 }).toBe(2000);
+  await expect.poll(() => page.locator('.opponent-row').count()).toBe(2000);
   // After a visit to another screen, only the rows in sight are drawn again.
   await page.click('[data-rail] [data-screen="share"]');
   await page.click('[data-rail] [data-screen="opponents"]');
   await page.locator('.opponent-row').first().waitFor();
   expect(await page.locator('.opponent-row').count()).toBeLessThan(60);
-}, 30_000);
+});
 
 test('a record fits its column in a narrow window, also with matches that were not decided', async () => {
   const { page } = window;

@@ -173,7 +173,7 @@ test('the keyboard stays where the player is while its control waits, breaks or 
   for (let pages = 0; pages < 3; pages += 1) {
     const before = await scrolled();
     await page.keyboard.press('PageDown');
-    await expect.poll(scrolled, { timeout: 10_000 }).toBeGreaterThan(before + 300);
+    await expect.poll(scrolled).toBeGreaterThan(before + 300);
   }
   await page.getByRole('heading', { name: 'History' }).click();
   await page.keyboard.press('Home');

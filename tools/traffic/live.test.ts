@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { needsRoot } from '../../test/this-computer.ts';
 import { PLAYED_HERE, playLive, playScenario } from './index.ts';
 
@@ -28,7 +28,7 @@ test('a running capture sees the frames as they were played', async () => {
   expect(places).toEqual(played.frames.map((_, place) => place));
   // The kernel hands packets on when it has time, in their order.
   const last = played.frames.at(-1)!.bytes.slice(-1000);
-  await vi.waitFor(() => expect(Buffer.concat(captured).includes(last)).toBe(true), 10_000);
+  await expect.poll(() => Buffer.concat(captured).includes(last)).toBe(true);
   dumpcap.kill('SIGINT');
   await once(dumpcap, 'close');
   // Tshark refuses to read a capture from the socket that Node would give it as input.

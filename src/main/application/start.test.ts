@@ -104,9 +104,9 @@ test('a second launch asks anew about matches that are not stored, and the end o
   });
   const code = launch(shell);
   ended.resolve('closed');
-  await vi.waitFor(() => expect(questions).toHaveLength(1));
+  await expect.poll(() => questions).toHaveLength(1);
   launchAgain();
-  await vi.waitFor(() => expect(questions).toEqual([unsavedQuestion(unsaved), unsavedQuestion(unsaved)]));
+  await expect.poll(() => questions).toEqual([unsavedQuestion(unsaved), unsavedQuestion(unsaved)]);
   end('signal');
   expect([await code, questions.length]).toEqual([0, 2]);
 });

@@ -29,9 +29,6 @@ import { openPipeline, packetBlocks, playedSchema, SAMPLE } from './test-pipelin
 
 vi.mock('node:os', { spy: true });
 
-/** Other tests may keep the computer busy. */
-const PATIENCE_MS = 20_000;
-
 const sample = readFileSync(SAMPLE);
 /** The wall clock when the sample's evening was played. */
 const evening = () => Date.UTC(2026, 10, 18, 20, 30);
@@ -89,14 +86,14 @@ test('a capture stores its matches, goes on in a new child, and ends when it is 
   const middle = sample.length / 2 + 1;
   const header = sample.subarray(0, sample.readUInt32LE(4));
   capture.write(sample.subarray(0, middle));
-  await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(middle), PATIENCE_MS);
+  await expect.poll(() => pipeline.status().counters.bytes).toBe(middle);
   expect(pipeline.status().heardAt).toBe('2026-11-18T20:30:00.000Z');
   expect(told.filter(({ heardAt, counters }) => heardAt === null && counters.packets > 0)).toEqual([]);
   capture.emit('restarting', { attempt: 1, delayMs: 2000, consecutiveFailures: 1, exit });
   capture.restarts = 1;
   capture.emit('started', { pid: 2, argv: [], attempt: 2, restart: true });
   capture.write(header, 2);
-  await vi.waitFor(() => expect(pipeline.status().state).toBe('capturing'), PATIENCE_MS);
+  await expect.poll(() => pipeline.status().state).toBe('capturing');
 
   const done = await pipeline.stop();
   expect(done).toMatchObject({ state: 'idle', interfaceId: null, startedAt: null, lastError: null });
@@ -221,10 +218,7 @@ test.each<[string, (capture: ScriptedCapture) => void, string]>([
   await using at = openPipeline({ captureFactory: factory });
   await at.pipeline.runLive('eth0');
   happen(capture);
-  await vi.waitFor(
-    () => expect(at.pipeline.status()).toMatchObject({ state: 'failed', lastError: { text: told } }),
-    PATIENCE_MS,
-  );
+  await expect.poll(() => at.pipeline.status()).toMatchObject({ state: 'failed', lastError: { text: told } });
   expect(capture.stopped).toBe(true);
   expect((await at.pipeline.runLive('eth0')).state).toBe('capturing');
 });
@@ -245,7 +239,7 @@ test('a match that a locked database refuses is told of, kept, and forgotten onc
   const course = follow(at.pipeline);
   await at.pipeline.runLive('eth0');
   capture.write(sample);
-  await vi.waitFor(() => expect(at.logged('evidence.pending')).toHaveLength(1), 5000);
+  await expect.poll(() => at.logged('evidence.pending')).toHaveLength(1);
   await at.pipeline.stop();
   lock.close();
 
@@ -302,7 +296,7 @@ test.each<[string, ('store' | 'slices')[], object, (pipeline: Pipeline) => unkno
   }
   await pipeline.runLive('eth0');
   capture.write(sample);
-  await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(sample.length), PATIENCE_MS);
+  await expect.poll(() => pipeline.status().counters.bytes).toBe(sample.length);
   await pipeline.stop();
   expect(pipeline.status().counters).toMatchObject(counted);
 
@@ -318,7 +312,7 @@ test.each<[string, ('store' | 'slices')[], object, (pipeline: Pipeline) => unkno
     mkdirSync(slices);
   }
   await tryAgain(pipeline);
-  await vi.waitFor(() => expect(changed.size).toBe(5), PATIENCE_MS);
+  await expect.poll(() => changed.size).toBe(5);
   for (const id of changed) expect(existsSync(store.committedSlice(id)!.path)).toBe(true);
   // Nothing tells any more that it could not be written.
   const tellsSo = "SELECT match_id FROM matches WHERE warnings LIKE '%not written%'";
@@ -347,7 +341,7 @@ test('of matches that stay refused, the log tells once, and again when the reaso
     for (let round = 1; round <= 3; round++) {
       tries = 0;
       vi.advanceTimersByTime(10_000);
-      await vi.waitFor(() => expect(tries).toBe(5), PATIENCE_MS);
+      await expect.poll(() => tries).toBe(5);
       await sleep(0);
     }
     return events().slice(before);
@@ -355,7 +349,7 @@ test('of matches that stay refused, the log tells once, and again when the reaso
   store.driver.exec('PRAGMA max_page_count = 1');
   await pipeline.runLive('eth0');
   capture.write(sample);
-  await vi.waitFor(() => expect(pipeline.status().counters.matchesNotStored).toBe(5), PATIENCE_MS);
+  await expect.poll(() => pipeline.status().counters.matchesNotStored).toBe(5);
   await pipeline.stop();
   expect(pipeline.status().lastError?.params?.error).toMatchObject({ code: 'error.reason.disk-full' });
 
@@ -368,7 +362,7 @@ test('of matches that stay refused, the log tells once, and again when the reaso
 
   store.driver.exec('PRAGMA query_only = 0; PRAGMA max_page_count = 1000000');
   vi.advanceTimersByTime(10_000);
-  await vi.waitFor(() => expect(store.matchCount()).toBe(5), PATIENCE_MS);
+  await expect.poll(() => store.matchCount()).toBe(5);
   expect(at.logged('ingest')).toHaveLength(5);
 });
 
@@ -380,7 +374,7 @@ test('a match is stored as soon as the store has room, and its slice when the fo
   store.driver.exec('PRAGMA max_page_count = 1');
   await pipeline.runLive('eth0');
   capture.write(sample);
-  await vi.waitFor(() => expect(pipeline.status().counters.matchesWaiting).toBe(5), PATIENCE_MS);
+  await expect.poll(() => pipeline.status().counters.matchesWaiting).toBe(5);
   store.driver.exec('PRAGMA max_page_count = 1000000');
   const counted = { matchesWaiting: 0, matchesImported: 5, matchesNotStored: 0 };
   pipeline.flushSync();
@@ -403,7 +397,7 @@ test('the log tells which matches were lost at the end', async () => {
   refuseFilesIn(slices);
   await pipeline.runLive('eth0');
   capture.write(sample);
-  await vi.waitFor(() => expect(pipeline.status().counters.matchesWaiting).toBe(5), PATIENCE_MS);
+  await expect.poll(() => pipeline.status().counters.matchesWaiting).toBe(5);
   await pipeline.close();
   expect(pipeline.status().counters).toMatchObject({ matchesWaiting: 0, matchesNotKept: 5 });
   expect(at.logged('match.lost')).toHaveLength(5);
@@ -422,7 +416,7 @@ test('the last matches are tried once more, and those that are left are told wit
   });
   await pipeline.runLive('eth0');
   capture.write(sample);
-  await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(sample.length), PATIENCE_MS);
+  await expect.poll(() => pipeline.status().counters.bytes).toBe(sample.length);
   expect(await pipeline.storeLast()).toMatchObject({
     what: 'matches',
     count: 5,
@@ -446,7 +440,7 @@ test('an evening that was stored late has the ratings and results of one that wa
         throw Object.assign(new Error('disk I/O error'), { errcode: 778 });
       });
     capture.write(sample);
-    await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(sample.length), PATIENCE_MS);
+    await expect.poll(() => pipeline.status().counters.bytes).toBe(sample.length);
     await pipeline.stop();
     expect(store.matchCount()).toBe(refusal === null ? 5 : 0);
     writes.mockRestore();
@@ -469,7 +463,7 @@ test('a deleted evidence folder is made anew, but none where the data directory 
   rmSync(slices, { recursive: true });
   await pipeline.runLive('eth0');
   capture.write(sample);
-  await vi.waitFor(() => expect(pipeline.status().counters.matchesImported).toBe(5), PATIENCE_MS);
+  await expect.poll(() => pipeline.status().counters.matchesImported).toBe(5);
   expect(readdirSync(slices)).toHaveLength(5);
 
   renameSync(dataDir, `${dataDir}-moved`);
@@ -487,7 +481,7 @@ test('a stored match whose slice an import brings first still counts once', asyn
   refuseFilesIn(slices);
   await pipeline.runLive('eth0');
   capture.write(sample);
-  await vi.waitFor(() => expect(pipeline.status().counters.matchesImported).toBe(5), PATIENCE_MS);
+  await expect.poll(() => pipeline.status().counters.matchesImported).toBe(5);
   rmSync(slices);
   await pipeline.runFile(SAMPLE);
   pipeline.flushSync();
@@ -502,7 +496,7 @@ test('a match whose slice alone could be written in the end is not told as lost'
   await pipeline.runLive('eth0');
   renameSync(dataDir, `${dataDir}-moved`);
   capture.write(sample);
-  await vi.waitFor(() => expect(pipeline.status().counters.matchesWaiting).toBe(5), PATIENCE_MS);
+  await expect.poll(() => pipeline.status().counters.matchesWaiting).toBe(5);
   // Another disk and back: the database is not the file that was opened.
   cpSync(`${dataDir}-moved`, dataDir, { recursive: true });
   await pipeline.close();
@@ -540,7 +534,7 @@ test('only a live capture tells that the game has changed; an import says itself
 
   await pipeline.runLive('eth0');
   capture.write(sample);
-  await vi.waitFor(() => expect(told.at(-1)).toMatchObject({ active: true, heldMatches: 6 }), PATIENCE_MS);
+  await expect.poll(() => told.at(-1)).toMatchObject({ active: true, heldMatches: 6 });
   await pipeline.stop();
   // To count what drift holds back takes a look at all matches: an import does so for many at once.
   const counted = vi.spyOn(store, 'countHeldByDrift');
@@ -557,19 +551,16 @@ test('trouble with the capture stays in front of a match that was not stored', a
   await at.pipeline.runLive('eth0');
   const codeNow = () => at.pipeline.status().lastError?.code;
   capture.write(sample.subarray(0, 100));
-  await vi.waitFor(() => expect(at.pipeline.status().counters.bytes).toBe(100), PATIENCE_MS);
+  await expect.poll(() => at.pipeline.status().counters.bytes).toBe(100);
   capture.emit('restarting', { attempt: 1, delayMs: 1000, consecutiveFailures: 1, exit });
   capture.write(sample.subarray(100));
-  await vi.waitFor(
-    () => expect(at.pipeline.status().counters.matchesNotStored).toBeGreaterThan(0),
-    PATIENCE_MS,
-  );
+  await expect.poll(() => at.pipeline.status().counters.matchesNotStored).toBeGreaterThan(0);
   expect(codeNow()).toBe('pipeline.restarting');
   // The new child is known to capture once it writes.
   capture.emit('started', { pid: 2, argv: [], attempt: 2, restart: true });
   expect(codeNow()).toBe('pipeline.restarting');
   capture.write(sample.subarray(0, sample.readUInt32LE(4)), 2);
-  await vi.waitFor(() => expect(codeNow()).toBe('pipeline.not-stored'), PATIENCE_MS);
+  await expect.poll(codeNow).toBe('pipeline.not-stored');
 });
 
 const ADDRESS = { family: 'IPv4' } as NetworkInterfaceInfo;
@@ -604,7 +595,7 @@ test.each<[string, string | null, boolean | Error, string[]]>([
   // With a cable that was pulled, the route goes some seconds later.
   staleRoutes.push(route, route);
   route = 'tun0';
-  if (wanted === null) await vi.waitFor(() => expect(probes).toBeGreaterThan(0), PATIENCE_MS);
+  if (wanted === null) await expect.poll(() => probes).toBeGreaterThan(0);
   await sleep(50);
   expect(capture.movedTo).toEqual(movedTo);
   expect(pipeline.status()).toMatchObject({ state: 'capturing', interfaceId: movedTo[0] ?? 'eth0' });
@@ -613,11 +604,11 @@ test.each<[string, string | null, boolean | Error, string[]]>([
   // The capture's own adapter is pulled out: now it moves, although the other adapter is silent.
   if (probed !== false) return;
   capture.emit('restarting', { attempt: 1, delayMs: 1000, consecutiveFailures: 1, exit });
-  await vi.waitFor(() => expect(capture.movedTo).toEqual(['tun0']), PATIENCE_MS);
+  await expect.poll(() => capture.movedTo).toEqual(['tun0']);
 
   // Once the capture has ended, no adapter is probed for it any more.
   capture.fail(new Error('gave up'));
-  await vi.waitFor(() => expect(pipeline.status().state).toBe('failed'), PATIENCE_MS);
+  await expect.poll(() => pipeline.status().state).toBe('failed');
   const heard = probes;
   await sleep(50);
   expect(probes).toBe(heard);
@@ -636,7 +627,7 @@ test('the clocks of a silent capture run on, two seconds behind', async () => {
     await using at = openPipeline(options);
     await at.pipeline.runLive('eth0');
     capture.write(sample);
-    await vi.waitFor(() => expect(at.pipeline.status().counters.bytes).toBe(sample.length), PATIENCE_MS);
+    await expect.poll(() => at.pipeline.status().counters.bytes).toBe(sample.length);
     monotonic = ms;
     await sleep(20);
     const seen = advance.mock.calls[0];
@@ -684,13 +675,13 @@ test.each<[string, (session: typeof Session.prototype) => unknown]>([
   let fed = 0;
   for (; at.logged('match.updated').every(({ reason }) => reason !== 'in-battle'); fed += 8192) {
     capture.write(sample.subarray(fed, fed + 8192));
-    await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(fed + 8192), PATIENCE_MS);
+    await expect.poll(() => pipeline.status().counters.bytes).toBe(fed + 8192);
   }
   spoil(Session.prototype);
   monotonic = 10_000;
   if (when.includes('next')) capture.write(sample.subarray(fed, fed + 8192));
   if (when.includes('last')) void pipeline.stop();
-  await vi.waitFor(() => expect(pipeline.status().state).toBe('failed'), PATIENCE_MS);
+  await expect.poll(() => pipeline.status().state).toBe('failed');
   expect(pipeline.status().lastError?.text).toContain('a fault');
   vi.restoreAllMocks();
   expect(capture.stopped).toBe(true);
@@ -707,7 +698,7 @@ test('the end of a Windows session stores what is open, once', async () => {
   while (inBattle() < 2) {
     capture.write(sample.subarray(fed, fed + 8192));
     fed += 8192;
-    await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(fed), PATIENCE_MS);
+    await expect.poll(() => pipeline.status().counters.bytes).toBe(fed);
   }
   const stored = () => readdirSync(join(at.dataDir, 'evidence')).length;
   const before = stored();

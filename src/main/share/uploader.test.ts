@@ -24,9 +24,6 @@ import { type UploadHost, uploadUnavailableReason } from './create-upload.ts';
 import { MATCH_BYTES, openUploader, storeMatches } from './test-uploads.ts';
 import type { UploaderOptions } from './uploader.ts';
 
-/** Other tests may keep the computer busy. */
-const PATIENCE_MS = 20_000;
-
 const IS_WINDOWS = process.platform === 'win32';
 const DAY = 24 * 60 * 60 * 1000;
 const FAST = { manifest: 300, bundle: 300 };
@@ -285,7 +282,7 @@ test('a lost answer is asked for again, and sharing switched off lists what may 
   intake.faults.push(null, 'silence');
   const second = open();
   const run = second.uploader.run('manual');
-  await vi.waitFor(() => expect(intake.requests).toHaveLength(5), PATIENCE_MS);
+  await expect.poll(() => intake.requests).toHaveLength(5);
   second.sharing.isOn = false;
   await second.uploader.sharingChanged(false);
   expect(await run).toMatchObject({ state: 'off', sharing: false });
@@ -318,7 +315,7 @@ test('sharing that is switched off and on at once stays on, with all that waits'
   intake.faults.push('silence');
   const { uploader, sharing } = open();
   void uploader.run('manual');
-  await vi.waitFor(() => expect(intake.requests).toHaveLength(1), PATIENCE_MS);
+  await expect.poll(() => intake.requests).toHaveLength(1);
   sharing.isOn = false;
   const off = uploader.sharingChanged(false);
   sharing.isOn = true;

@@ -86,7 +86,7 @@ test('a second launch calls the first window, which goes within a second when it
   expect(windowProcesses(dataDir)).toBeGreaterThan(0);
   first.child.kill('SIGKILL');
   const killed = performance.now();
-  await vi.waitFor(() => expect(windowProcesses(dataDir)).toBe(0), { interval: 20, timeout: 20_000 });
+  await expect.poll(() => windowProcesses(dataDir), { interval: 20 }).toBe(0);
   // On a computer that is busy with other things the launch was slow, too.
   expect(performance.now() - killed).toBeLessThan(Math.max(1_000, opened));
 
@@ -166,7 +166,7 @@ test('a second launch writes through no link that it finds in the folder, and is
   const first = claimFirst(dataDir, heard);
   const second = claimInstance(dataDir, () => undefined);
   if (second.state === 'second') second.summon();
-  await vi.waitFor(() => expect(heard).toHaveBeenCalled(), { timeout: 20_000 });
+  await expect.poll(() => heard).toHaveBeenCalled();
   expect(readFileSync(thesis, 'utf8')).toBe('mine');
   first.release();
 });
@@ -178,7 +178,7 @@ test('a launch is not stopped by files that cannot be removed, as while a scanne
   const first = claimFirst(dataDir, heard);
   const second = claimInstance(dataDir, () => undefined);
   if (second.state === 'second') second.summon();
-  await vi.waitFor(() => expect(heard).toHaveBeenCalled(), { timeout: 20_000 });
+  await expect.poll(() => heard).toHaveBeenCalled();
   first.release();
 });
 
@@ -232,10 +232,10 @@ test('a page or a browser that fails gets a new window once, and then the main p
   needsBrowser();
   const asked = vi.fn();
   const window = await openWindow(options('failing', asked), BROWSERS);
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1), { timeout: 20_000 });
+  await expect.poll(() => asked).toHaveBeenCalledTimes(1);
   const tab = window.session.tab as unknown as { call(method: string, params: object): Promise<unknown> };
   tab.call('Page.crash', {}).catch(() => undefined);
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2), { timeout: 20_000 });
+  await expect.poll(() => asked).toHaveBeenCalledTimes(2);
   await vi.waitFor(() => window.session, { timeout: 20_000 });
   window.session.browser.kill();
   expect(await window.ended).toBe('failed');

@@ -206,7 +206,7 @@ test('an installer that is not the signed one gets no name and is never started'
 test('an installer that has gone since its download ends nothing but itself', async () => {
   const said = vi.spyOn(console, 'error').mockReturnValue();
   createUpdateClient(top).install(join(top, INSTALLER));
-  await vi.waitFor(() => expect(said.mock.calls.join()).toContain('The installer could not be started'));
+  await expect.poll(() => said.mock.calls.join()).toContain('The installer could not be started');
 });
 
 test('without a feed, or in a build without updates, nothing is asked for', async () => {
