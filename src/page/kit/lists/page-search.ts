@@ -4,12 +4,15 @@ import { useSyncExternalStore } from 'react';
 /** The pane in which the search was opened. */
 let searched: Element | null = null;
 
-/** True from the moment the search is opened until the player leaves the screen. */
+/**
+ * True from the moment the search is opened until the player leaves the screen. A list that stays alive behind what was
+ * opened from it keeps all its rows, so that Back finds it as it was.
+ */
 export function useSearched(): boolean {
   return useSyncExternalStore(watchKeys, isSearched);
 }
 
-const isSearched = () => searched?.checkVisibility({ visibilityProperty: true }) ?? false;
+const isSearched = () => searched?.isConnected ?? false;
 
 function watchKeys(onChange: () => void): () => void {
   const keyDown = ({ key, code, ctrlKey, metaKey }: KeyboardEvent) => {
