@@ -63,7 +63,7 @@ export interface HistoryEntry {
   source: string;
 }
 
-/** What is known of an entry each time it is seen, besides the entry itself. */
+/** What is known of an entry each time it is seen, besides the entry itself, by the names of the columns. */
 interface Sighting {
   match_id: SqlInteger | null;
   captured_match_id: SqlInteger | null;
@@ -109,7 +109,13 @@ export function insertHistoryEntries(
         ? ownerlessTarget(context, raw, sighting.captured_match_id)
         : ownedTarget(context, raw, uid);
     if (target === null) {
-      insertEntry(context, uid, capturedAt, raw, sighting);
+      insertRow(context.driver, 'history_entries', {
+        uid,
+        captured_at: capturedAt,
+        raw,
+        entry_hash: entryHash(uid, raw),
+        ...sighting,
+      });
       counts.inserted++;
     } else {
       merge(context, target, sighting);
@@ -179,7 +185,8 @@ export function moveHistoryEntries(
       claim(context, row, to);
       counts.moved++;
     } else {
-      // The two rows may name different matches: the one in the new owner's row stays.
+      // A new sighting may come from a newer build that reads the match better. A move knows nothing new, so the match
+      // that the new owner's row names stays.
       absorb(context, { ...row, match_id: target.match_id ?? row.match_id }, target.id);
       counts.merged++;
     }
@@ -219,24 +226,6 @@ function entryWithHash({ driver }: StoreContext, hash: string): EntryRow | undef
   return driver
     .prepare<EntryRow>(`SELECT ${ENTRY_COLUMNS} FROM history_entries WHERE entry_hash = ?`)
     .get(hash);
-}
-
-function insertEntry(
-  { driver }: StoreContext,
-  uid: bigint | null,
-  capturedAt: string,
-  raw: string,
-  { match_id, captured_match_id, source }: Sighting,
-): void {
-  insertRow(driver, 'history_entries', {
-    uid,
-    captured_at: capturedAt,
-    match_id,
-    raw,
-    source,
-    captured_match_id,
-    entry_hash: entryHash(uid, raw),
-  });
 }
 
 function claim({ driver }: StoreContext, row: EntryRow, uid: bigint): void {
