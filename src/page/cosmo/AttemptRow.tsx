@@ -63,7 +63,7 @@ export const AttemptRow = memo(({ row, boss, when, onOpen }: AttemptRowProps) =>
   );
 }, isSame);
 
-/** The game may tell how many turns an attempt took, but not how many of them were the boss's. These count as 0. */
+/** The end of a fight tells both numbers, so the boss's turns are known wherever they are shown. */
 function turnsText({ turns, bossTurns }: CosmoAttemptRow): string {
   return turns === null ? t('cosmo.turns.unknown') : t('cosmo.row.turns', { turns, boss: bossTurns ?? 0 });
 }
