@@ -15,7 +15,8 @@ import { expect, test } from 'vitest';
 import { windowsCannot } from '../../../test/this-computer.ts';
 import { playAttempts, recordAttempts } from '../../../tools/traffic/attempts.ts';
 import { removeLocalOnly } from './folder.ts';
-import { openTestStore } from './test-store.ts';
+import { CosmoStore } from './store.ts';
+import { IDENTITY_KEY, openTestStore } from './test-store.ts';
 
 const { attempts, infos, orphans } = recordAttempts(
   playAttempts([
@@ -86,12 +87,12 @@ test('an erase fails while another program keeps its traces, which go at the nex
   expect(traces(store.directory)).not.toEqual([]);
   store.close();
   reader.close();
-  openTestStore({ dataDir }).store.close();
+  CosmoStore.open({ dataDir, identityKey: IDENTITY_KEY }).close();
   expect(traces(store.directory)).toEqual([]);
 
   // The erasing is finished now, so the next start leaves a new copy alone.
   writeFileSync(copy, '');
-  openTestStore({ dataDir }).store.close();
+  CosmoStore.open({ dataDir, identityKey: IDENTITY_KEY }).close();
   expect(existsSync(copy)).toBe(true);
 });
 

@@ -7,8 +7,8 @@ import { CosmoStore, type CosmoStoreOptions } from './store.ts';
 
 export const IDENTITY_KEY = Uint8Array.from({ length: 32 }, (_, index) => index);
 
-export function openTestStore(options: Partial<CosmoStoreOptions> = {}) {
-  const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), 'cosmo-'));
+export function openTestStore(options: Partial<Omit<CosmoStoreOptions, 'dataDir'>> = {}) {
+  const dataDir = mkdtempSync(join(tmpdir(), 'cosmo-'));
   const store = CosmoStore.open({ dataDir, identityKey: IDENTITY_KEY, ...options });
   return {
     dataDir,

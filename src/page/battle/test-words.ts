@@ -20,7 +20,6 @@ export function markup(node: ReactNode): string {
 export function words(node: ReactNode): string {
   const text = renderToStaticMarkup(node)
     .replaceAll(/<span class="portrait"[^>]*>[^<]*<\/span>/g, '')
-    .replaceAll(/<\/?(?:li|p|td|th|tr|div|article|header|span)\b[^>]*>/g, ' ')
-    .replaceAll(/<[^>]*>/g, '');
+    .replaceAll(/<[^>]*>/g, ' ');
   return plain(text).replaceAll(/\s+/g, ' ').trim();
 }
