@@ -1,7 +1,6 @@
 // Each term of the English texts has one fixed word in every translation.
 import { expect, it } from 'vitest';
 import { MESSAGES } from './catalogs.ts';
-import { EN } from './en.ts';
 
 const LOCALES = ['ja', 'ko', 'zh-CN', 'zh-TW'] as const;
 
@@ -47,17 +46,15 @@ const TERMS: readonly (readonly [english: string, ...words: string[]])[] = [
   ['installer', 'インストーラー', '설치 프로그램', '安装程序', '安裝程式'],
 ];
 
-it('hold each term in the same words everywhere', () => {
+it('each term is translated with the same words everywhere', () => {
   const faults: string[] = [];
   for (const [english, ...words] of TERMS) {
     const term = new RegExp(`\\b${english}s?\\b`, 'i');
-    for (const [namespace, table] of Object.entries(EN)) {
-      if (namespace === 'term') continue;
-      for (const [key, source] of Object.entries(table)) {
-        if (!term.test(source)) continue;
-        for (const [i, locale] of LOCALES.entries()) {
-          const word = words[i]!;
-          if (!MESSAGES[locale][namespace]?.[key]?.includes(word))
+    for (const [i, locale] of LOCALES.entries()) {
+      const word = words[i]!;
+      for (const [namespace, table] of Object.entries(MESSAGES[locale])) {
+        for (const [key, text] of Object.entries(table)) {
+          if (term.test(MESSAGES.en[namespace]![key]!) && !text.includes(word))
             faults.push(`${locale} ${namespace}.${key}: no "${word}" for "${english}"`);
         }
       }
