@@ -33,8 +33,8 @@ export interface RatingObservationInput {
 
 /** A rotation list as it is stored: compact JSON, sorted by game id. */
 export function entriesJson(entries: readonly { game_id: number; level: number }[]): string {
-  const sorted = entries.map(({ game_id, level }) => ({ game_id, level }));
-  return JSON.stringify(sorted.sort((a, b) => a.game_id - b.game_id));
+  const sorted = entries.toSorted((a, b) => a.game_id - b.game_id);
+  return JSON.stringify(sorted, ['game_id', 'level']);
 }
 
 export function recordRotationObservation(
