@@ -22,6 +22,7 @@ async function start(args) {
   const isHidden = args.some((arg) => arg === '--smoke' || arg.startsWith('--screenshot-dir='));
   const problem = isHidden ? null : await windowProblem();
   if (problem === null) return node('src/main/main.ts', args, LEAN);
+  // Else a wrong option would come to light only once there is a window.
   const refused = await node('tools/check-options.ts', args);
   if (refused !== 0) return refused;
   console.log(`${problem}\n\nUntil then, here is what it reads from an invented evening:\n`);

@@ -169,7 +169,7 @@ export function attributeModifier(attacker: string | undefined, target: string |
   return ADVANTAGE.get(target) === attacker ? -ELEMENT_BONUS : 0;
 }
 
-/** The input with every absent field at its neutral value and every bounded one within its bounds. */
+/** What the steps below share of the input: absent fields at their neutral value, bounded ones within their bounds. */
 type Settled = ReturnType<typeof settle>;
 
 function settle(input: DamageInput) {

@@ -23,7 +23,7 @@ export function recordObservation(
 ): void {
   const { kind, at, matchKey, matchId, serverPort, packetId } = observation;
   const common = { source: run.source, kind, at, matchKey, matchId, serverPort, packetId };
-  if (kind === 'rating' && !isRating(observation.rating)) {
+  if (kind === 'rating' && !isExactInteger(observation.rating)) {
     log('warn', 'lobby.rating-skipped', { ...common, rating: String(observation.rating) });
     return;
   }
@@ -112,6 +112,7 @@ function findOf(store: Store, source: string, seen: LobbyObservation): Find {
   };
 }
 
-function isRating(value: unknown): boolean {
+/** Whether an integer can be a rating, the store decides: the log tells of its refusal as a failure. */
+function isExactInteger(value: unknown): boolean {
   return Number.isSafeInteger(typeof value === 'bigint' ? Number(value) : value);
 }
