@@ -96,7 +96,7 @@ export class LiveControl {
     status.counters = () => ({ ...record.counters(), restarts: supervisor.status().restarts });
     live.supervisor = supervisor;
     live.run = run;
-    this.#wire(supervisor);
+    this.#wire(supervisor, signal);
     await supervisor.start();
     const startedAt = new Date(now()).toISOString();
     const interfaceName = shownName(adapter);
@@ -196,13 +196,8 @@ export class LiveControl {
   #noteCapturing(supervisor: CaptureSupervisor): void {
     const { status } = this.#context;
     const isRunning = supervisor.status().state !== 'restarting';
-    if (status.state === 'restarting' && isRunning && !this.#isStopping)
+    if (status.state === 'restarting' && isRunning)
       status.set('capturing', { lastError: status.ingestNotice });
-  }
-
-  /** While the capture is stopping, the status no longer follows the capture program. */
-  get #isStopping(): boolean {
-    return this.#live?.stop.signal.aborted ?? true;
   }
 
   async stop(): Promise<CaptureStatus> {
@@ -235,7 +230,7 @@ export class LiveControl {
     this.#context.log('info', 'pipeline.flushed', { source, matchesImported });
   }
 
-  #wire(supervisor: CaptureSupervisor): void {
+  #wire(supervisor: CaptureSupervisor, signal: AbortSignal): void {
     const { log, status } = this.#context;
     supervisor.on('leftover', ({ pid, ended, error, command }) =>
       log('warn', 'capture.leftover', { at: 'start', pid, ended, error, command }),
@@ -252,7 +247,8 @@ export class LiveControl {
     });
     supervisor.on('restarting', ({ attempt, delayMs, consecutiveFailures, exit }) => {
       log('warn', 'capture.restarting', { attempt, delayMs, consecutiveFailures });
-      if (this.#isStopping) return;
+      // At the end of a Windows session, the system ends the capture program too: that is no trouble to tell of.
+      if (signal.aborted) return;
       const s = Math.round(delayMs / 1000);
       const lastError =
         exit.failure === null
