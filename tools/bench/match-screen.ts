@@ -48,7 +48,7 @@ async function openedMatch(browser: Browser, answer: AnswerRequest): Promise<num
   await window.settled();
   const workOf = await watchWork(window.page);
   const time = await workOf(() =>
-    window.page.evaluate(painted, { click: '.history-row button', until: '.unit-card' }),
+    window.page.evaluate(painted, { click: '.history-row button', until: '.unit-card', count: 1 }),
   );
   await window.close();
   return time;

@@ -3,7 +3,7 @@ import type { BattleLogResult, BattleLogStep } from '@orvane/shared';
 import type { Browser } from 'playwright-core';
 import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { openPage } from './opened-page.ts';
-import { painted, shown, watchWork } from './page-work.ts';
+import { painted, watchWork } from './page-work.ts';
 import { BATTLE_TAB, goToScreen } from './ways.ts';
 
 /** How many steps the measured fight has: three times as many as the longest one of the sample. */
@@ -32,10 +32,9 @@ export async function fightTimes(browser: Browser, answer: AnswerRequest): Promi
   const { page, settled, close } = window;
   await goToScreen(window, 'match');
   const workOf = await watchWork(page);
-  const opened = await workOf(async () => {
-    await page.evaluate(painted, { click: BATTLE_TAB, until: '.fight-summary' });
-    await page.evaluate(shown, { what: '.step__body', count: STEPS_SEEN });
-  });
+  const opened = await workOf(() =>
+    page.evaluate(painted, { click: BATTLE_TAB, until: '.step__body', count: STEPS_SEEN }),
+  );
   await settled();
   await page.locator('.step').first().click();
   await settled();

@@ -16,23 +16,16 @@ export async function watchWork(page: Page): Promise<(act: () => Promise<unknown
   };
 }
 
-/** Runs in the page: clicks on the element `click`, and ends when the element `until` has been painted. */
-export async function painted({ click, until }: { click: string; until: string }): Promise<void> {
-  document.querySelector<HTMLElement>(click)!.click();
-  await new Promise<void>((resolve) => {
-    const watcher = new MutationObserver(() => {
-      if (document.querySelector(until) === null) return;
-      watcher.disconnect();
-      resolve();
-    });
-    watcher.observe(document.body, { childList: true, subtree: true });
-  });
-  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+interface Painted {
+  click: string;
+  until: string;
+  count: number;
 }
 
-/** Runs in the page: ends when `count` elements of the kind `what` have been painted. */
-export async function shown({ what, count }: { what: string; count: number }): Promise<void> {
+/** Runs in the page: clicks on the element `click`, and ends when `count` elements `until` have been painted. */
+export async function painted({ click, until, count }: Painted): Promise<void> {
   const frame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
-  while (document.querySelectorAll(what).length < count) await frame();
+  document.querySelector<HTMLElement>(click)!.click();
+  while (document.querySelectorAll(until).length < count) await frame();
   await frame();
 }
