@@ -1,10 +1,6 @@
 // Asks an automatic check what someone without eyes, hands or full colour sight would miss on a page.
-import { readFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
-import type { AxeResults } from 'axe-core';
+import axe, { type AxeResults } from 'axe-core';
 import type { Page } from 'playwright-core';
-
-const AXE = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
 /**
  * A row that opens something is one button, named in one sentence; its cells stand in another order than the
@@ -12,15 +8,16 @@ const AXE = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.mi
  */
 const ROWS = { rules: { 'label-content-name-mismatch': { enabled: false } } };
 
-/** One line for each fault, with the elements that have it. With rules, only these are checked. */
-export async function accessibilityFaults(page: Page, rules?: readonly string[]): Promise<string[]> {
-  await page.evaluate(AXE);
-  const options = JSON.stringify(rules ? { runOnly: rules } : ROWS);
-  const { violations } = (await page.evaluate(`axe.run(${options})`)) as AxeResults;
+/** One line for each fault, with the elements that have it. */
+export async function accessibilityFaults(page: Page): Promise<string[]> {
+  // Half faded in, a text has too little contrast.
+  await page.evaluate(() => document.getAnimations().map((animation) => animation.finish()));
+  await page.evaluate(axe.source);
+  const { violations } = (await page.evaluate(`axe.run(${JSON.stringify(ROWS)})`)) as AxeResults;
   const faults = violations.map(
     ({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 120)).join(' | ')}`,
   );
-  return rules ? faults : [...faults, ...(await page.evaluate(tipsForMouseOnly))];
+  return [...faults, ...(await page.evaluate(tipsForMouseOnly))];
 }
 
 /**

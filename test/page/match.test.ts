@@ -412,7 +412,7 @@ test('neither a full match nor a barely seen one has an accessibility fault', as
   // The accessible name of a "?" begins with the title that it explains.
   expect(await page.getByRole('button', { name: /^Team needs, By / }).count()).toBe(2);
   await page.emulateMedia({ colorScheme: 'light' });
-  expect(await accessibilityFaults(page, ['color-contrast'])).toEqual([]);
+  expect(await accessibilityFaults(page)).toEqual([]);
   told = barelySeen;
   await openMatch();
   expect(await accessibilityFaults(page)).toEqual([]);

@@ -262,5 +262,5 @@ test('a fault stays inside its boundary, and that of the Cosmo Gate tells nothin
 test('no piece has an accessibility fault, in neither theme', async () => {
   expect(await accessibilityFaults(page)).toEqual([]);
   await page.emulateMedia({ colorScheme: 'light' });
-  expect(await accessibilityFaults(page, ['color-contrast'])).toEqual([]);
+  expect(await accessibilityFaults(page)).toEqual([]);
 });

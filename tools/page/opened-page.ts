@@ -55,7 +55,6 @@ export interface PageOptions {
   width?: number;
   height?: number;
   theme?: 'dark' | 'light';
-  reducedMotion?: 'reduce' | 'no-preference';
   /** Leaves the bridge out, as in a plain browser tab. */
   bridge?: boolean;
   files?: Serve;
@@ -75,9 +74,9 @@ export async function startBrowser(): Promise<Browser> {
 
 /** Opens the page. The caller then waits for what the page is to show. */
 export async function openPage(browser: Browser, options: PageOptions): Promise<OpenedPage> {
-  const { width = 1280, height = 860, theme = 'dark', reducedMotion = 'no-preference' } = options;
+  const { width = 1280, height = 860, theme = 'dark' } = options;
   const files = options.files ?? serveFolder(await builtPage());
-  const look: BrowserContextOptions = { viewport: { width, height }, colorScheme: theme, reducedMotion };
+  const look: BrowserContextOptions = { viewport: { width, height }, colorScheme: theme };
   const context = await browser.newContext(look);
   const page = await context.newPage();
   await context.route('**', answerFiles(files));
