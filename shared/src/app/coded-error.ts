@@ -1,7 +1,7 @@
 // An error with a message for the player, and the prefix that marks such a message on its way to the page.
 import type { CodedMessage } from './coded-message.ts';
 
-/** In the error text of a failed request, this prefix is followed by a coded message as JSON. */
+/** The page gets only the text of a request's error: after this prefix, that is a coded message as JSON. */
 export const IPC_ERROR_PREFIX = 'orvane-error:';
 
 export class CodedError extends Error {
