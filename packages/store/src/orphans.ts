@@ -17,45 +17,42 @@ export interface OrphanInput {
   payload?: unknown;
 }
 
-interface OrphanRow {
+type OrphanRow = {
   kind: string;
-  matchId: bigint | null;
+  match_id: bigint | null;
   reason: string;
-  observedAt: string;
-  contentHash: string | null;
+  observed_at: string;
+  content_hash: string | null;
   payload: string | null;
-}
+};
 
 export function insertOrphan({ driver }: StoreContext, row: OrphanRow): void {
-  const { kind, matchId, reason, observedAt, contentHash, payload } = row;
-  insertRow(driver, 'orphans', {
-    kind,
-    match_id: matchId,
-    reason,
-    observed_at: observedAt,
-    content_hash: contentHash,
-    payload,
-  });
+  insertRow(driver, 'orphans', row);
 }
 
 /** Records an orphan once, however often the same traffic is read. */
 export function recordOrphan(context: StoreContext, input: OrphanInput): { inserted: boolean } {
-  const { kind, reason, observedAt } = input;
-  const matchId = idOf(input.matchId);
-  const payload = input.payload === undefined ? null : dumpsJson(input.payload);
+  const row: OrphanRow = {
+    kind: input.kind,
+    match_id: idOf(input.matchId),
+    reason: input.reason,
+    observed_at: input.observedAt,
+    content_hash: null,
+    payload: input.payload === undefined ? null : dumpsJson(input.payload),
+  };
   const frameKey = orphanFrameKey(input.payload);
   return context.driver.transaction(() => {
     const alike = context.driver
       .prepare<{ reason: string; payload: string | null }>(
         'SELECT reason, payload FROM orphans WHERE match_id IS ? AND kind = ? AND observed_at = ?',
       )
-      .all(matchId, kind, observedAt);
-    const seen = alike.some((row) =>
+      .all(row.match_id, row.kind, row.observed_at);
+    const seen = alike.some(({ reason, payload }) =>
       frameKey === null
-        ? row.reason === reason && row.payload === payload
-        : orphanFrameKey(jsonOrNull(row.payload)) === frameKey,
+        ? reason === row.reason && payload === row.payload
+        : orphanFrameKey(jsonOrNull(payload)) === frameKey,
     );
-    if (!seen) insertOrphan(context, { kind, matchId, reason, observedAt, contentHash: null, payload });
+    if (!seen) insertOrphan(context, row);
     return { inserted: !seen };
   });
 }

@@ -207,10 +207,10 @@ function recordConflict(context: StoreContext, write: MatchWrite, stored: Stored
     .run(now, matchId);
   insertOrphan(context, {
     kind: 'conflict',
-    matchId,
+    match_id: matchId,
     reason: 'content-hash-conflict',
-    observedAt: now,
-    contentHash,
+    observed_at: now,
+    content_hash: contentHash,
     payload: dumpsJson({
       stored: { status: stored.status, content_hash: stored.content_hash },
       incoming: session,
@@ -266,10 +266,10 @@ function replace(
   if (stored.content_hash !== null && stored.content_hash !== contentHash) {
     insertOrphan(context, {
       kind: 'superseded',
-      matchId,
+      match_id: matchId,
       reason: `superseded-by-${session.status}`,
-      observedAt: now,
-      contentHash: stored.content_hash,
+      observed_at: now,
+      content_hash: stored.content_hash,
       payload: dumpsJson({ stored: wholeRow(context, matchId) }),
     });
   }
