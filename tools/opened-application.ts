@@ -23,15 +23,14 @@ export async function openApplication(dataDir: string): Promise<OpenedApplicatio
     shell: {
       ...shell,
       async openWindow(options) {
-        const ready = Promise.withResolvers<void>();
         const answer: AnswerRequest = (channel, request) => {
-          if (channel === 'app.rendererReady') ready.resolve();
+          if (channel === 'app.rendererReady') shown.resolve(opening);
           return options.answer(channel, request);
         };
-        const window = await shell.openWindow({ ...options, answer, hidden: true });
+        const opening = shell.openWindow({ ...options, answer, hidden: true });
+        const window = await opening;
         // Nobody sees the hidden window, so every question is answered with "cancel".
         window.ask = async ({ cancel }) => cancel;
-        void ready.promise.then(() => shown.resolve(window));
         return window;
       },
       showErrorBox: async () => {},

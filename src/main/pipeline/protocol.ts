@@ -38,10 +38,11 @@ function loadNames(read: (name: string) => string): Omit<Protocol, 'schemas'> {
   try {
     const units = read('lookups/units.json');
     const gear = read('equip-sets.json');
+    const lookups = parseLookups(units, gear);
     return {
-      lookups: parseLookups(units, gear),
+      lookups,
       unitName: catalogUnitNames(units),
-      gearTable: { equipment: JSON.parse(gear), revision: sha256Hex(gear) },
+      gearTable: { equipment: lookups.equipment, revision: sha256Hex(gear) },
       namesProblem: null,
     };
   } catch (error) {
