@@ -202,6 +202,7 @@ export class SqliteDriver {
     try {
       this.#log.renew();
     } catch (error) {
+      // In a locked database, the write itself would fail as well, or begin a log that holds no name.
       if (isBusy(error)) throw error;
       // The disk may be full. What does not fit into the database stays in the log, as with SQLite's own checkpoints.
     }
