@@ -17,13 +17,13 @@ import { plainText } from '../src/main/catalog/rich-text.ts';
 import { playedSchema, protocol } from '../src/main/pipeline/test-pipeline.ts';
 import { playAttempts, recordAttempts } from '../tools/traffic/attempts.ts';
 import { captureBytes } from '../tools/traffic/capture.ts';
-import { protocolAt, type Value } from '../tools/traffic/encode.ts';
+import { createProtocol, type Value } from '../tools/traffic/encode.ts';
 import { playEvening } from '../tools/traffic/evening.ts';
 import { frameOf } from '../tools/traffic/frame.ts';
 import { lz4Frame } from '../tools/traffic/lz4.ts';
 
 const schema = playedSchema;
-const game = protocolAt(0, 3);
+const game = createProtocol(schema);
 
 /** A fight with a board of its own for each action, on which a new unit stands. */
 function crowdedFight(actions: number): BattleFrame[] {

@@ -1,13 +1,14 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { ProtocolSchema } from '@orvane/capture';
 import { describe, expect, test } from 'vitest';
-import { GENERATIONS, PROTOCOL_DIR, type ProtocolFile, protocolOf, writeProtocol } from './protocol.ts';
+import { GENERATIONS, PROTOCOL_DIR, protocolOf, writeProtocol } from './protocol.ts';
 
 const generations = GENERATIONS.map((_, index) => protocolOf(index + 1));
 
 /** The type text at a path of field positions, as readers of packets follow it. */
-function typeAt(protocol: ProtocolFile, packetId: number, ...path: number[]): string | undefined {
+function typeAt(protocol: ProtocolSchema, packetId: number, ...path: number[]): string | undefined {
   let type = protocol.packet_ids[packetId]?.class;
   for (const position of path) {
     const element = /^(?:List<)?([\w.]+)/.exec(type ?? '')?.[1] ?? '';
@@ -17,7 +18,7 @@ function typeAt(protocol: ProtocolFile, packetId: number, ...path: number[]): st
   return type;
 }
 
-const members = (protocol: ProtocolFile, type = '') =>
+const members = (protocol: ProtocolSchema, type = '') =>
   Object.values(protocol.enums[type.slice(type.lastIndexOf('.') + 1)] ?? {});
 
 test('the schema files in the repository are what the table gives', () => {

@@ -8,7 +8,7 @@
 // "Battle.PlayState" is an enum that the game declares within a class: readers must find it under its own name.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { SCHEMA_GENERATION_FILES } from '@orvane/capture';
+import { type ProtocolSchema, SCHEMA_GENERATION_FILES } from '@orvane/capture';
 import { hashOf } from '../../src/main/fixture/players.ts';
 import { toJson } from './document.ts';
 
@@ -386,26 +386,13 @@ const PACKETS = `
    0 match:long
 `;
 
-/** The content of a schema file. */
-export interface ProtocolFile {
-  schema_version: string;
-  classes: Record<string, ProtocolClass>;
-  enums: Record<string, Record<string, string>>;
-  packet_ids: Record<string, { class: string; name: string }>;
-}
-
-interface ProtocolClass {
-  fields: Record<string, string>;
-  order: [field: string, kind: 'enum' | 'value'][];
-}
-
 interface TableEntry {
   name: string;
   fields: { name: string; type: string; since: number }[];
 }
 
 /** One generation of the protocol, the first being 1. */
-export function protocolOf(generation: number): ProtocolFile {
+export function protocolOf(generation: number): ProtocolSchema {
   const classes = readTable(CLASSES);
   const packets = readTable(PACKETS);
   const plainNames = classes.map((entry) => entry.name);
@@ -414,7 +401,7 @@ export function protocolOf(generation: number): ProtocolFile {
     type
       .replaceAll(/[A-Za-z.]+/g, (word) => (plainNames.includes(word) ? opaque.get(word)! : word))
       .replaceAll(',', ', ');
-  const compile = ({ name, fields }: TableEntry): ProtocolClass => {
+  const compile = ({ name, fields }: TableEntry): ProtocolSchema['classes'][string] => {
     const present = fields.filter((field) => field.since <= generation);
     const names = opaqueNames(
       fields.map((field) => field.name),

@@ -1,10 +1,11 @@
+import type { ProtocolSchema } from '@orvane/capture';
 import { expect, test } from 'vitest';
-import { type ProtocolFile, protocolOf } from '../gamedata/protocol.ts';
+import { protocolOf } from '../gamedata/protocol.ts';
 import { createProtocol, type Value } from './encode.ts';
 import { playScenario } from './index.ts';
 
 /** Gives a protocol with one packet, 1, that has one field. */
-const single = (type: string): ProtocolFile => ({
+const single = (type: string): ProtocolSchema => ({
   schema_version: 'test',
   classes: {
     Packet: { fields: { a: type }, order: [['a', 'value']] },
@@ -50,7 +51,7 @@ test.each<[type: string, value: Value, hex: string]>([
 });
 
 /** Walks over a packet as its schema says and gives the bytes it takes, or null when they run out or make no sense. */
-function lengthOf(protocol: ProtocolFile, packetId: number, bytes: Uint8Array): number | null {
+function lengthOf(protocol: ProtocolSchema, packetId: number, bytes: Uint8Array): number | null {
   let at = 0;
   const skip = (count: number) => {
     at += Math.max(0, count);

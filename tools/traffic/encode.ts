@@ -1,6 +1,7 @@
 // Serialises packets by the positions of their fields, as the game's client and server do.
 import { readFileSync } from 'node:fs';
-import { GENERATIONS, PROTOCOL_DIR, type ProtocolFile } from '../gamedata/protocol.ts';
+import type { ProtocolSchema } from '@orvane/capture';
+import { GENERATIONS, PROTOCOL_DIR } from '../gamedata/protocol.ts';
 
 /**
  * A value to serialise. A class is a list of its fields in order, or a record from position to field; fields left
@@ -38,21 +39,21 @@ export function generationAt(ms: number): number {
   return GENERATIONS.findLastIndex(({ fromMs }) => fromMs === null || fromMs <= ms) + 1;
 }
 
-export function createProtocol(file: ProtocolFile): Protocol {
+export function createProtocol(schema: ProtocolSchema): Protocol {
   const classes = new Map<string, Encode[]>();
   const out = new Output();
 
   const classFields = (name: string): Encode[] =>
     classes.getOrInsertComputed(name, () => {
-      const declared = file.classes[name];
-      if (declared === undefined) throw new Error(`no type ${name} in ${file.schema_version}`);
+      const declared = schema.classes[name];
+      if (declared === undefined) throw new Error(`no type ${name} in ${schema.schema_version}`);
       return declared.order.map(([field]) => encoderOf(declared.fields[field]!));
     });
 
   const encoderOf = (type: string): Encode => {
     const primitive = PRIMITIVES[type];
     if (primitive !== undefined) return primitive;
-    const members = file.enums[type.slice(type.lastIndexOf('.') + 1)];
+    const members = schema.enums[type.slice(type.lastIndexOf('.') + 1)];
     if (members !== undefined) return enumEncoder(type, members);
     const list = /^(?:List|HashSet)<(.*)>$/.exec(type) ?? /^(.*)\[\]$/.exec(type);
     if (list !== null) return listEncoder(encoderOf(list[1]!));
@@ -70,8 +71,8 @@ export function createProtocol(file: ProtocolFile): Protocol {
 
   return {
     encode(packetId, fields) {
-      const packet = file.packet_ids[packetId];
-      if (packet === undefined) throw new Error(`no packet ${packetId} in ${file.schema_version}`);
+      const packet = schema.packet_ids[packetId];
+      if (packet === undefined) throw new Error(`no packet ${packetId} in ${schema.schema_version}`);
       out.length = 0;
       encodeFields(out, classFields(packet.class), fields);
       return out.bytes.slice(0, out.length);

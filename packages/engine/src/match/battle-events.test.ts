@@ -133,7 +133,7 @@ for (let level = 0; level <= NESTING; level++) {
     types.map((type) => type.replace('Payload', `Payload${level + 1}`)),
   );
 }
-const protocol = createProtocol(schema as never);
+const protocol = createProtocol(schema);
 
 function byPosition<Type extends string>(
   types: readonly Type[],
