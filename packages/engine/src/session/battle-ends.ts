@@ -55,7 +55,7 @@ export function routeEnd(session: SessionState, att: Attributed): void {
   const [adopting] = nameless;
   if (adopting !== undefined && nameless.length === 1) {
     adopting.matchId = endId;
-    const how = adopting.hasStart ? 'did not decode' : 'was not captured';
+    const how = adopting.start === null ? 'was not captured' : 'did not decode';
     adopting.warnings.push(`match id taken from its BATTLE_END_NOT: its PVP_START_BATTLE_NOT (1609) ${how}`);
     attachEnd(session, adopting, att);
     return;

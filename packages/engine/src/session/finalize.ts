@@ -8,7 +8,7 @@ import { BATTLE_ACTION_IDS } from '../packet-ids.ts';
 import type { DecodedMatch } from '../types.ts';
 import type { Attributed } from './attributed.ts';
 import { chargeNotes } from './flow-notes.ts';
-import { isBattleStart, isClientVerify } from './frame-kinds.ts';
+import { isClientVerify } from './frame-kinds.ts';
 import { checkEnums, checkRecord, holdFinalised } from './holds.ts';
 import { appliedStart, emitClosed } from './snapshot.ts';
 import { attributed, gapWarnings, type LeftOut, leftOut } from './sort-frames.ts';
@@ -75,7 +75,8 @@ function buildOrHold(
   all: readonly Attributed[],
   gaps: string[],
 ): DecodedMatch | null {
-  if (!match.hasStart) {
+  const { start } = match;
+  if (start === null) {
     match.holds.push(START_NOT_CAPTURED);
     return null;
   }
@@ -95,8 +96,7 @@ function buildOrHold(
   } catch (error) {
     const text = errorMessage(error);
     const reasons = [`build-failure: ${text}`];
-    const start = match.frames.find((att) => isBattleStart(att.frame));
-    if (start && start.decodeError !== null) {
+    if (start.decodeError !== null) {
       const { packetId, sequence } = start.frame;
       reasons.push(`decode-failure: packet ${packetId} sequence ${sequence}: ${start.decodeError}`);
     }
@@ -106,8 +106,8 @@ function buildOrHold(
 }
 
 /**
- * The uids that are known to be the collecting player's. `knownSelfUids` is only called if the record's builder needs
- * them.
+ * The uids that are known to be the collecting player's. A generator, so that `knownSelfUids` is only called if the
+ * record's builder needs them: a match that does without gets no warning when the call fails.
  */
 function* selfUids(session: SessionState, match: TrackedMatch): Iterable<string> {
   yield* session.verifiedUids;
@@ -143,8 +143,8 @@ function matchWarnings(
         "of this player named elsewhere (another connection or an earlier match), the other side's is not",
     );
   }
-  const { end, hasStart, battleTicks } = match;
-  if (end !== null && hasStart && end.frame.arrivalTicks < battleTicks!) {
+  const { start, end } = match;
+  if (start !== null && end !== null && end.frame.arrivalTicks < start.frame.arrivalTicks) {
     warnings.push("the routed BATTLE_END_NOT was captured before the match's PVP_START_BATTLE_NOT");
   }
   return warnings;
@@ -156,9 +156,8 @@ function verifyWarning(
   all: readonly Attributed[],
   decoded: DecodedMatch | null,
 ): string | null {
-  const start = match.frames.find((att) => isBattleStart(att.frame));
-  if (start === undefined) return null;
-  const clientKey = flowKeyString(reverseFlow(start.frame.flow));
+  if (match.start === null) return null;
+  const clientKey = flowKeyString(reverseFlow(match.start.frame.flow));
   if (all.some((att) => isClientVerify(att.frame) && att.frame.flowKey === clientKey)) {
     if (decoded === null || decoded.self !== null) return null;
     return "battle connection's ARENA_VERIFY (1687) matched neither side of the start: the collecting player could not be identified from it";

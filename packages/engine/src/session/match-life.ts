@@ -94,11 +94,11 @@ function newMatch(
     lobby: session.pending.take(frame),
     bytes: 0,
     isFull: false,
+    start: null,
     end: null,
     matchId: null,
     startedTicks: first!.frame.arrivalTicks,
     battleTicks: null,
-    hasStart: false,
     battleOverTicks: null,
     reconnectKey: null,
     closedTicks: null,
@@ -168,7 +168,7 @@ function moveOn(
 
 function applyStart(session: SessionState, match: TrackedMatch, att: Attributed): void {
   match.battleTicks = att.frame.arrivalTicks;
-  match.hasStart = true;
+  match.start = att;
   match.matchId = startMatchId(session, match, att);
   takeParkedEnd(session, match);
 }

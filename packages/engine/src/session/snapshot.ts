@@ -32,7 +32,7 @@ function snapshot(
   match: TrackedMatch,
   all: readonly Attributed[] = attributed(session, match),
 ): SessionMatch {
-  const { end, flow, tsResolution, holds } = match;
+  const { start, end, flow, tsResolution, holds } = match;
   const { claimer, schema } = session.settings;
   const endedTicks = end?.frame.arrivalTicks ?? null;
   const ids = new Set(all.map((att) => att.frame.packetId));
@@ -47,7 +47,7 @@ function snapshot(
     warnings: [...all.flatMap((att) => att.notes.map((note) => note.text)), ...match.warnings],
     timing: {
       startedAt: ticksToIsoString(match.startedTicks, tsResolution),
-      battleStartedAt: match.hasStart ? isoOf(match.battleTicks, tsResolution) : null,
+      battleStartedAt: isoOf(start?.frame.arrivalTicks ?? null, tsResolution),
       endedAt: isoOf(endedTicks, tsResolution),
       closedAt: isoOf(match.closedTicks, tsResolution),
     },
@@ -132,8 +132,7 @@ function namedUid(session: SessionState, match: TrackedMatch) {
 
 /** The digest of the battle's start; null if the start was not captured or does not decode. */
 export function appliedStart(session: SessionState, match: TrackedMatch): StartDigest | null {
-  const start = match.frames.find((att) => isBattleStart(att.frame));
-  return start ? startDigest(session, start) : null;
+  return match.start && startDigest(session, match.start);
 }
 
 // ---- The events that carry a snapshot. ----

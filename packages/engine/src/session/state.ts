@@ -115,13 +115,13 @@ export interface TrackedMatch {
   bytes: number;
   /** Whether frames were passed over because there were too many. */
   isFull: boolean;
+  /** The packet that starts the battle; null if the capture lacks it. */
+  start: Attributed | null;
   end: Attributed | null;
   matchId: Integer | null;
   readonly startedTicks: bigint;
   /** When the battle began, as far as the capture shows; null before it. */
   battleTicks: bigint | null;
-  /** Whether the capture has the packet that starts the battle. */
-  hasStart: boolean;
   /** When the server let the match's connection go, or sent the next battle over it. The match may have closed earlier. */
   battleOverTicks: bigint | null;
   /**
