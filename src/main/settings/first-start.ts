@@ -113,7 +113,10 @@ export async function askFirstStart(context: FirstStart): Promise<void> {
   if (await isThere(window)) store.setSetting(ASKED_SETTING, [...asked, ...due].join(' '));
 }
 
-/** A window that closes dismisses its open question. That is no answer, so the window must still be there. */
+/**
+ * A window that closes dismisses its open question. That is no answer, so the window must still be there. Its `ended`
+ * may settle only later, and does not when a new window takes the place of one that failed.
+ */
 async function isThere({ page }: Pick<AppWindow, 'page'>): Promise<boolean> {
   try {
     await page.evaluate('true');
