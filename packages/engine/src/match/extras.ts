@@ -113,7 +113,10 @@ function sideBreakSkill(record: Decoded, schema: ProtocolSchema): BreakSkillValu
   return values.length > 4 ? breakSkill(at(values, 3), at(values, 4), at(values, 0)) : null;
 }
 
-/** The Break Skills that the draft names, by team. If a team has several participants, the first one counts. */
+/**
+ * The Break Skills that the draft names, by team; `draftSnapshot` leaves them out. If a team has several participants,
+ * the first one counts.
+ */
 function draftBreakSkills(draft: Decoded, schema: ProtocolSchema): Map<string, BreakSkillValue | null> {
   const skills = new Map<string, BreakSkillValue | null>();
   for (const participant of listOf(valueAt(draft, schema, [6]))) {
@@ -258,8 +261,8 @@ export function unnamedEnumValues(
       known.count += 1;
       return;
     }
+    if (found.size >= MAX_UNNAMED) return;
     const role = roles.get(path);
-    if (role === undefined && found.size >= MAX_UNNAMED) return;
     const entry = { packetId, field: path, enumType: elementType(type), value: member.value, count: 1 };
     found.set(key, role === undefined ? entry : { ...entry, role });
   };
