@@ -24,7 +24,7 @@ export function isWeekStart(text: string): boolean {
   return at !== null && weekStart(at) === at;
 }
 
-function weekStart(at: number): number {
+export function weekStart(at: number): number {
   const weeks = Math.floor((at - FIRST_START_MS) / WEEK_MS);
   return FIRST_START_MS + weeks * WEEK_MS;
 }

@@ -5,7 +5,7 @@ import type { StoreContext } from '../context.ts';
 import { type Columns, insertRow } from '../insert-row.ts';
 import { instant } from '../instants.ts';
 import { entriesJson, isRating } from '../observations.ts';
-import { containingWeek, ensureWeek, fillWeek, ROTATION_EVIDENCE_SOURCE } from '../weeks.ts';
+import { containingWeek, ensureWeek, fillWeek, ROTATION_EVIDENCE_SOURCE, weekStart } from '../weeks.ts';
 
 /**
  * The session counts lobby traffic to a match from this long before its start until this long after its end: its
@@ -14,7 +14,10 @@ import { containingWeek, ensureWeek, fillWeek, ROTATION_EVIDENCE_SOURCE } from '
 const LOBBY_LOOKBACK_MS = 600_000;
 const SETTLE_MS = 120_000;
 
-/** Writes the draft step by step. Nothing reads these rows yet: the rosters come from the final snapshot. */
+/**
+ * Writes the draft step by step. Nothing reads these rows yet, but once the match's slice is deleted, nothing else tells
+ * the steps.
+ */
 export function writeDraftEvents({ driver }: StoreContext, decoded: DecodedMatch, matchId: bigint): void {
   let ordinal = 0;
   const write = (kind: string, frame: DraftFrame | null, columns: Columns) =>
@@ -66,7 +69,7 @@ export function writeRotationEvidence(
 ): void {
   const weekOf = containingWeek(observedAt);
   if (weekOf === null) return;
-  const fills = windowInWeek(weekOf, timing);
+  const fills = windowInWeek(timing);
   for (const observation of decoded.rotation_evidence.observations) {
     const entries = entriesJson(observation.entries);
     ensureWeek(context, weekOf);
@@ -83,13 +86,13 @@ export function writeRotationEvidence(
   }
 }
 
-function windowInWeek(weekOf: string, timing: SessionMatch['timing']): boolean {
-  const started = instant(timing.startedAt);
+function windowInWeek({ startedAt, battleStartedAt, endedAt, closedAt }: SessionMatch['timing']): boolean {
+  const started = instant(startedAt);
   if (started === null) return false;
-  const { startedAt, battleStartedAt, endedAt, closedAt } = timing;
-  const times = [startedAt, battleStartedAt, endedAt, closedAt].map(instant).filter((time) => time !== null);
-  const edges = [started - LOBBY_LOOKBACK_MS, Math.max(...times) + SETTLE_MS];
-  return edges.every((edge) => containingWeek(new Date(edge).toISOString()) === weekOf);
+  const last = Math.max(
+    ...[startedAt, battleStartedAt, endedAt, closedAt].map((at) => instant(at) ?? started),
+  );
+  return weekStart(started - LOBBY_LOOKBACK_MS) === weekStart(last + SETTLE_MS);
 }
 
 /** Writes the ratings seen with a match. These rows are replaced whenever the match is written again. */
