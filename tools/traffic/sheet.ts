@@ -1,28 +1,12 @@
 // The stats a Champion fights with, worked out from its build as the game does, at level 200 and with full resonance.
 // Tests hold the application's own figures against these.
-import { readFileSync } from 'node:fs';
+import { statCatalog } from '../gamedata/stats.ts';
+import type { UnitClass } from '../gamedata/world.ts';
 import type { Build } from './types.ts';
 
 type Stats = Record<string, number>;
 
-interface Catalog {
-  characters: Record<
-    string,
-    {
-      class: string;
-      stats: Stats;
-      statPerLevel: Stats;
-      passiveStatsByStar: { type: string; value: number }[][];
-      resonances: { stats: { type: string; value: number }[] }[];
-    }
-  >;
-  favorStatsPerLevel: { level: number; stats: { type: string; value: number }[] }[];
-  potentials: Record<string, Record<string, { stats: Stats }>>;
-  equipment: {
-    items: Record<string, number>;
-    sets: Record<string, { needParts: number; stats: { stat: string; value: number }[] }>;
-  };
-}
+const { characters, favorStatsPerLevel, potentials, equipment } = statCatalog();
 
 export interface Sheet {
   hp: number;
@@ -52,7 +36,7 @@ const LINES: Record<number, [stat: string, worth: number]> = {
 };
 
 /** What a Journey point is worth to each class: ATK, HP, DEF. */
-const JOURNEY: Record<string, [number, number, number]> = {
+const JOURNEY: Record<UnitClass, [number, number, number]> = {
   defender: [0.8, 1.1, 1.1],
   supporter: [0.8, 1.1, 1.1],
   striker: [1.1, 1, 0.9],
@@ -68,17 +52,8 @@ const JOURNEY: Record<string, [number, number, number]> = {
 export const rankedSheet = (build: Build) => sheetOf(build, 0.1);
 export const raidSheet = (build: Build) => sheetOf(build, 1);
 
-let catalog: Catalog | null = null;
-
-function loadCatalog(): Catalog {
-  const file = new URL('../../packages/stats/data/catalog.json', import.meta.url);
-  catalog ??= JSON.parse(readFileSync(file, 'utf8')) as Catalog;
-  return catalog;
-}
-
 /** What a player has given a Champion by gear, potentials, Journey and stars. */
 function addedTo(build: Build): Stats {
-  const { characters, potentials, equipment } = loadCatalog();
   const added: Stats = {};
   const add = (stat: string, value: number) => {
     added[stat] = (added[stat] ?? 0) + value;
@@ -113,24 +88,23 @@ function sumOf(steps: readonly { stats: readonly { type: string; value: number }
 }
 
 function sheetOf(build: Build, share: number): Sheet {
-  const { characters, favorStatsPerLevel } = loadCatalog();
   const character = characters[build.templateId]!;
   const added = addedTo(build);
   const favor = sumOf(favorStatsPerLevel.filter(({ level }) => level <= build.favor));
   const resonance = sumOf(character.resonances);
 
-  const [forAtk, forHp, forDef] = JOURNEY[character.class]!;
+  const [forAtk, forHp, forDef] = JOURNEY[character.class];
   const [strength = 0, vitality = 0, endurance = 0] = build.journey;
   // `packages/stats/src/combat-stats.ts` has a name for each part of this sum.
-  const grown = (stat: string, journey: number) => {
+  const grown = (stat: 'atk' | 'hp' | 'def', journey: number) => {
     const rate = 1 + build.sigil * 0.02 + (added[`${stat}_rate`] ?? 0);
-    const core =
-      character.stats[stat]! + share * ((character.statPerLevel[stat] ?? 0) * 199 + Math.floor(journey));
+    const core = character.stats[stat] + share * (character.statPerLevel[stat] * 199 + Math.floor(journey));
     const flat = share * ((resonance[stat] ?? 0) * rate + (favor[stat] ?? 0) + Math.trunc(added[stat] ?? 0));
     // 1e-7 is added because a result that should be a whole number can come out just below it.
     return Math.floor(core * rate * (1 + (resonance[`${stat}_rate`] ?? 0)) + flat + 1e-7);
   };
-  const plain = (stat: string) => (character.stats[stat] ?? 0) + (resonance[stat] ?? 0) + (added[stat] ?? 0);
+  const plain = (stat: keyof typeof character.stats) =>
+    character.stats[stat] + (resonance[stat] ?? 0) + (added[stat] ?? 0);
   return {
     atk: grown('atk', strength * forAtk),
     hp: grown('hp', vitality * 6 * forHp),

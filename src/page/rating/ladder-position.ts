@@ -7,7 +7,10 @@ export interface LadderPosition {
   aboveFloor: number;
   next: TierMark | null;
   toNext: number | null;
-  /** Whether the next step is another division of the same tier or another tier; null when there is none. */
+  /**
+   * Whether the next step is another division of the same tier or another tier. Null when there is none, or when a key
+   * without a division leaves that open.
+   */
   nextKind: 'division' | 'tier' | null;
 }
 
