@@ -8,7 +8,7 @@ import { killedRun } from '../../base/src/test-killed-run.ts';
 import { openTestStore } from './test-store.ts';
 
 const SCRIPT = new URL('./test-killed-ingest.ts', import.meta.url);
-const KILLS = Number(process.env.INGEST_KILLS ?? 3);
+const KILLS = 3;
 
 test('a killed process leaves every attempt whole or absent, and loses none that was stored', async () => {
   using at = openTestStore({ identityKey: new Uint8Array(32) });
@@ -44,4 +44,4 @@ test('a killed process leaves every attempt whole or absent, and loses none that
     for (const [uid, status] of told) expect([status, 'complete']).toContain(found.get(uid));
   }
   expect(told.size).toBeGreaterThan(0);
-}, 240_000);
+});

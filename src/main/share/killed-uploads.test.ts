@@ -9,17 +9,15 @@ import { startIntake } from '../../../tools/intake/service.ts';
 import { MATCH_BYTES, storeMatches } from './test-uploads.ts';
 
 const SCRIPT = fileURLToPath(new URL('./test-killed-uploads.ts', import.meta.url));
-const KILLS = Number(process.env.UPLOAD_KILLS ?? 3);
-const MATCHES = Number(process.env.UPLOAD_MATCHES ?? 24);
-const PATIENCE = 60_000 + KILLS * 30_000;
+const KILLS = 3;
+const MATCHES = 24;
 /** All matches fit into three bundles: one run uploads no more. */
-const BUNDLE_BYTES = Math.ceil(MATCHES / 3) * MATCH_BYTES;
+const BUNDLE_BYTES = (MATCHES / 3) * MATCH_BYTES;
 
 /** Runs the script to its end, or kills it some time after it began to upload. Gives the last line that it wrote. */
 async function upload(dataDir: string, origin: string, isKilled: boolean): Promise<string | undefined> {
-  const child = spawn(process.execPath, [SCRIPT, dataDir, origin], {
+  const child = spawn(process.execPath, [SCRIPT, dataDir, origin, `${BUNDLE_BYTES}`], {
     stdio: ['ignore', 'pipe', 'inherit'],
-    env: { ...process.env, UPLOAD_BUNDLE_BYTES: `${BUNDLE_BYTES}` },
   });
   let output = '';
   child.stdout.on('data', (chunk) => {
@@ -30,33 +28,29 @@ async function upload(dataDir: string, origin: string, isKilled: boolean): Promi
   return output.trimEnd().split('\n').at(-1);
 }
 
-test(
-  'every match arrives once, however often the application is killed',
-  async () => {
-    const folder = mkdtempSync(join(tmpdir(), 'orvane-killed-'));
-    const dataDir = join(folder, 'data');
-    const store = Store.open({ dataDir });
-    const matchIds = storeMatches(store, MATCHES);
-    store.close();
-    const intake = await startIntake(join(folder, 'intake'));
+test('every match arrives once, however often the application is killed', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-killed-'));
+  const dataDir = join(folder, 'data');
+  const store = Store.open({ dataDir });
+  const matchIds = storeMatches(store, MATCHES);
+  store.close();
+  const intake = await startIntake(join(folder, 'intake'));
 
-    for (let kill = 0; kill < KILLS; kill++) await upload(dataDir, intake.origin, true);
-    let end: string | undefined;
-    while (end !== '{"state":"up-to-date"}') {
-      end = await upload(dataDir, intake.origin, false);
-      expect(end).toMatch(/^{"state":"(?:idle|up-to-date)"}$/);
-    }
-    expect(intake.matchIds().sort()).toEqual(matchIds);
+  for (let kill = 0; kill < KILLS; kill++) await upload(dataDir, intake.origin, true);
+  let end: string | undefined;
+  while (end !== 'up-to-date') {
+    end = await upload(dataDir, intake.origin, false);
+    expect(end).toMatch(/^(?:idle|up-to-date)$/);
+  }
+  expect(intake.matchIds().sort()).toEqual(matchIds);
 
-    const after = Store.open({ dataDir });
-    const shares = after.listShares();
-    expect(shares.every(({ note }) => note === 'upload')).toBe(true);
-    expect(shares.flatMap((share) => share.matchIds).sort()).toEqual(matchIds);
-    expect(after.uploadedDigests().size).toBe(MATCHES);
-    after.close();
-    expect(readdirSync(join(dataDir, 'uploads'))).toEqual([]);
-    await intake.close();
-    rmSync(folder, { recursive: true });
-  },
-  PATIENCE,
-);
+  const after = Store.open({ dataDir });
+  const shares = after.listShares();
+  expect(shares.every(({ note }) => note === 'upload')).toBe(true);
+  expect(shares.flatMap((share) => share.matchIds).sort()).toEqual(matchIds);
+  expect(after.uploadedDigests().size).toBe(MATCHES);
+  after.close();
+  expect(readdirSync(join(dataDir, 'uploads'))).toEqual([]);
+  await intake.close();
+  rmSync(folder, { recursive: true });
+});

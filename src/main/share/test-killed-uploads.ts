@@ -5,7 +5,7 @@ import { Store } from '@orvane/store';
 import { installKeypair, shareContext } from './context.ts';
 import { Uploader } from './uploader.ts';
 
-const [dataDir, origin] = process.argv.slice(2) as [string, string];
+const [dataDir, origin, bundleBytes] = process.argv.slice(2) as [string, string, string];
 const store = Store.open({ dataDir });
 const uploader = new Uploader({
   share: shareContext({
@@ -18,8 +18,8 @@ const uploader = new Uploader({
   origin,
   sharing: () => true,
   onMatchesStored: () => () => {},
-  bundleBytes: Number(process.env.UPLOAD_BUNDLE_BYTES),
+  bundleBytes: Number(bundleBytes),
 });
 const { state } = await uploader.run('manual');
-writeSync(1, `${JSON.stringify({ state })}\n`);
+writeSync(1, `${state}\n`);
 store.close();

@@ -6,7 +6,7 @@ import { killedRun } from '../../../base/src/test-killed-run.ts';
 import { Store } from '../store.ts';
 
 const SCRIPT = new URL('./test-killed-ingest.ts', import.meta.url);
-const KILLS = Number(process.env.INGEST_KILLS ?? 4);
+const KILLS = 4;
 
 test('a killed process leaves every match whole or absent, and loses none that was stored', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-killed-'));
