@@ -7,7 +7,10 @@ async function applyLocale(state: LocaleState): Promise<void> {
   if (await enterLocale(state)) document.documentElement.lang = documentLang(state.ui);
 }
 
-/** Sets the page's language. Without a usable answer it is English, as nothing is drawn before the language is set. */
+/**
+ * Sets the page's language. Without a usable answer it is English, as nothing is drawn before the language is set. An
+ * answer that lacks a part gets it from English: no screen can be drawn without the game's terms.
+ */
 export async function loadLocale(): Promise<void> {
   let entered: Promise<void> | null = null;
   globalThis.orvane?.on('app:locale', (pushed) => {
