@@ -39,11 +39,11 @@ function launch(dataDir: string, plan: LaunchPlan = {}): LaunchedApplication {
   return app;
 }
 
-/** The command lines of all processes that were started for this folder. */
+/** The ids and command lines of all processes that were started for this folder. */
 function processesOf(dataDir: string): string[] {
   needs('ps');
-  const all = execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).split('\n');
-  return all.filter((args) => args.includes(dataDir));
+  const all = execFileSync('ps', ['-A', '-o', 'pid=,args='], { encoding: 'utf8' }).split('\n');
+  return all.filter((line) => line.includes(dataDir));
 }
 
 test('a first evening: questions, an import, every screen, a report without names, and a quiet end', async () => {
@@ -187,13 +187,12 @@ test('a fault that nobody caught ends the application in good order, and is told
 });
 
 test('a browser that fails is replaced, and the log tells of it', async () => {
-  needs('ps');
   const dataDir = join(top, 'replaced');
   const app = launch(dataDir);
   await app.hear('page');
-  const browser = execFileSync('ps', ['-A', '-o', 'pid=,args='], { encoding: 'utf8' })
-    .split('\n')
-    .find((line) => line.includes(`--user-data-dir=${dataDir}`) && !line.includes('--type='));
+  const browser = processesOf(dataDir).find(
+    (line) => line.includes('--user-data-dir=') && !line.includes('--type='),
+  );
   process.kill(Number.parseInt(browser!, 10), 'SIGKILL');
   const log = join(dataDir, 'logs', 'pipeline.jsonl');
   await expect.poll(() => readFileSync(log, 'utf8'), PATIENCE).toContain('"window.failed"');
