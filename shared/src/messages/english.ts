@@ -9,8 +9,11 @@ type KeysOf<N> = N extends Namespace ? `${N}.${keyof (typeof EN)[N] & string}` :
 /** A namespace, a dot and a key. Game terms are left out: the page looks them up in the game data first. */
 export type MessageKey = KeysOf<Exclude<Namespace, 'term'>>;
 
-/** The rest of the keys that begin with a namespace: "manual" for "capture.start.manual" within "capture.start". */
-export type KeyWithin<Namespace extends string, Key = MessageKey> = Key extends `${Namespace}.${infer Rest}`
+/**
+ * The rest of the keys that begin alike: "manual" for "capture.start.manual" within "capture.start". `Key` is never
+ * given: TypeScript looks at each key by itself only where the keys are a parameter.
+ */
+export type KeyWithin<Start extends string, Key = MessageKey> = Key extends `${Start}.${infer Rest}`
   ? Rest
   : never;
 
