@@ -1,6 +1,5 @@
 // Opens what the application runs on: the player's own record, or sample data.
 
-import { pathToFileURL } from 'node:url';
 import { errorMessage } from '@orvane/base';
 import { type CatalogFolders, catalogDataPresent, createCatalog, type PackSources } from '@orvane/catalog';
 import { statCatalogProblem } from '@orvane/stats';
@@ -70,7 +69,7 @@ function openRecord(options: DataLaunch, folders: CatalogFolders): Data {
   const { source, attempts, store, pipeline, share, closing } = openPlayerRecord({
     ...options,
     view,
-    gameNames: pathToFileURL(`${options.gameData.protocolDir}/`),
+    gameNames: options.gameData.protocolDir,
   });
   const { log } = pipeline.logger;
   if (problem !== null) log('error', 'catalog.unreadable', { error: problem });

@@ -31,7 +31,7 @@ interface RecordLaunch {
   runtime: RuntimeFacts;
   systemLanguages: readonly string[];
   /** The folder with the names that match records take. */
-  gameNames: URL;
+  gameNames: string;
 }
 
 export interface PlayerRecord {

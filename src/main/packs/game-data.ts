@@ -22,7 +22,7 @@ export function builtInGameData(): GameData {
   const sources = {
     catalogDir,
     statsFile: fileURLToPath(BUILT_IN_STAT_CATALOG),
-    protocolDir: fileURLToPath(PROTOCOL_FOLDER),
+    protocolDir: PROTOCOL_FOLDER,
   };
   const { sequence } = readBundledPackRecord(catalogDir);
   return { inUse: { source: 'bundled', sequence, build: buildOf(sources) }, sources };

@@ -1,7 +1,6 @@
 // Tells why a data pack on the disk cannot be used: its files differ from its manifest, or cannot be read.
 
 import { readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { errorMessage, sha256Hex } from '@orvane/base';
 import {
@@ -13,11 +12,10 @@ import {
   packSourceFile,
   readPackFormats,
 } from '@orvane/catalog';
-import { parseLookups } from '@orvane/engine';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { statCatalogErrors } from '@orvane/stats';
-import { catalogUnitNames } from '@orvane/store';
 import { createCatalogView } from '../catalog/catalog-view.ts';
+import { loadNames } from '../pipeline/protocol.ts';
 import { catalogFoldersOf } from './game-data.ts';
 
 /** Null for a pack that can be used. */
@@ -43,8 +41,6 @@ function contentFault(sources: PackSources, formats: PackFormats): CodedMessage 
   const [statError] = statCatalogErrors(JSON.parse(readFileSync(sources.statsFile, 'utf8')));
   if (statError !== undefined) return coded('pack.content.stats', { detail: statError });
   createCatalogView(createCatalog('en', { ...catalogFoldersOf(sources), reload: true }));
-  const units = readFileSync(join(sources.protocolDir, 'lookups', 'units.json'), 'utf8');
-  parseLookups(units, readFileSync(join(sources.protocolDir, 'equip-sets.json'), 'utf8'));
-  catalogUnitNames(units);
-  return null;
+  const { namesProblem } = loadNames(sources.protocolDir);
+  return namesProblem === null ? null : coded('pack.content.unreadable', { detail: namesProblem });
 }

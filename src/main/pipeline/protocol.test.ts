@@ -1,7 +1,6 @@
 import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { loadProtocol, PROTOCOL_FOLDER } from './protocol.ts';
 import { openPipeline, SAMPLE } from './test-pipeline.ts';
@@ -13,7 +12,7 @@ test.each<[damage: string, harm: (file: string) => void, problem: string]>([
   const folder = mkdtempSync(join(tmpdir(), 'names-'));
   cpSync(PROTOCOL_FOLDER, folder, { recursive: true });
   harm(join(folder, 'lookups/units.json'));
-  const { lookups, namesProblem, unitName } = loadProtocol(pathToFileURL(`${folder}/`));
+  const { lookups, namesProblem, unitName } = loadProtocol(folder);
   rmSync(folder, { recursive: true });
   expect([namesProblem, unitName(1)]).toEqual([expect.stringContaining(problem), null]);
 

@@ -1,12 +1,16 @@
 // The game's protocol as it ships with the application: its generations, and what match records take names from.
 
 import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { errorMessage, sha256Hex } from '@orvane/base';
 import { loadSchema, SCHEMA_GENERATION_FILES, type SchemaSet, schemaSet } from '@orvane/capture';
 import { type MatchLookups, parseLookups } from '@orvane/engine';
 import { catalogUnitNames, type EquipmentTable } from '@orvane/store';
 
-export const PROTOCOL_FOLDER = new URL('../../../packages/engine/assets/protocol/', import.meta.url);
+export const PROTOCOL_FOLDER = fileURLToPath(
+  new URL('../../../packages/engine/assets/protocol', import.meta.url),
+);
 
 export interface Protocol {
   schemas: SchemaSet;
@@ -24,20 +28,18 @@ export interface Protocol {
  * a data pack brings newer ones.
  */
 export function loadProtocol(namesFolder = PROTOCOL_FOLDER): Protocol {
-  const readFrom = (folder: URL) => (name: string) => readFileSync(new URL(name, folder), 'utf8');
-  const read = readFrom(PROTOCOL_FOLDER);
   const generations = SCHEMA_GENERATION_FILES.map(({ file, fromMs }) => ({
-    schema: loadSchema(read(file)),
+    schema: loadSchema(readFileSync(join(PROTOCOL_FOLDER, file), 'utf8')),
     fromMs,
   }));
-  return { schemas: schemaSet(generations), ...loadNames(readFrom(namesFolder)) };
+  return { schemas: schemaSet(generations), ...loadNames(namesFolder) };
 }
 
 /** A match without names is worth more than none: they are looked up anew whenever it is shown. */
-function loadNames(read: (name: string) => string): Omit<Protocol, 'schemas'> {
+export function loadNames(folder: string): Omit<Protocol, 'schemas'> {
   try {
-    const units = read('lookups/units.json');
-    const gear = read('equip-sets.json');
+    const units = readFileSync(join(folder, 'lookups', 'units.json'), 'utf8');
+    const gear = readFileSync(join(folder, 'equip-sets.json'), 'utf8');
     const lookups = parseLookups(units, gear);
     return {
       lookups,
