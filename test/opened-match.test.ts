@@ -1,37 +1,29 @@
 // An opened match as the player sees it: played, captured, stored, and read back with names, pictures and stat sheets.
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { existsSync } from 'node:fs';
 import { CATALOG_LOCALES, createCatalog, DEFAULT_ICON_BASE_URL } from '@orvane/catalog';
 import type { SessionMatch } from '@orvane/engine';
 import { reconstructRanked, type SheetUnit, unitFromDetail } from '@orvane/stats';
-import { Store } from '@orvane/store';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Store } from '@orvane/store';
+import { beforeAll, expect, test } from 'vitest';
 import { normalize } from '../packages/store/src/make-record.ts';
+import { memoryStore } from '../packages/store/src/test-matches.ts';
 import { createCatalogView } from '../src/main/catalog/catalog-view.ts';
 import { decorateDetail, decorateSummary } from '../src/main/catalog/decorate.ts';
 import { redecodeSlice } from '../src/main/evidence/slices.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
 import { captureBytes, type PlayedMatch, playEvening } from '../tools/traffic/index.ts';
 
-let dataDir: string;
 let store: Store;
 let played: PlayedMatch;
 let captured: SessionMatch;
 
 beforeAll(() => {
-  dataDir = mkdtempSync(join(tmpdir(), 'orvane-opened-'));
   const protocol = loadProtocol();
-  store = Store.open({ dataDir, unitName: protocol.unitName });
+  store = memoryStore({ unitName: protocol.unitName });
   const evening = playEvening({ seed: 5, activities: [{ kind: 'match' }] });
   played = evening.matches[0]!;
   captured = redecodeSlice(captureBytes(evening), `${played.matchId}`, protocol, [], 'evening')!;
   store.ingest(captured);
-});
-
-afterAll(() => {
-  store.close();
-  rmSync(dataDir, { recursive: true });
 });
 
 /** Every icon address in a record. */

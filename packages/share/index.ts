@@ -1,5 +1,6 @@
 // Signed contributions of ranked matches, and the signatures that vouch for downloads.
 export { BUNDLE_VERSION, installationOf } from './src/bundle.ts';
+export { canonicalBytes } from './src/canonical-json.ts';
 export { CONTRIBUTION_SCHEMA_VERSION } from './src/contribution.ts';
 export * from './src/contribution-chooser.ts';
 export { CONTRIBUTION_KEY_ALLOWLIST } from './src/contribution-policy.ts';

@@ -3,10 +3,10 @@ import { createPrivateKey } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { sha256Hex } from '@orvane/base';
 import {
+  canonicalBytes,
   keypairOf,
   type ReleasePurpose,
   type ReleaseSignature,
-  releaseSigningBytes,
   type ShareKeypair,
   signBytes,
 } from '@orvane/share';
@@ -34,5 +34,5 @@ export function signRelease({ purpose, file, bytes }: SignedFile, keypair: Share
     bytes: bytes.length,
     publicKey: keypair.publicKey,
   } as const;
-  return { ...statement, signature: signBytes(keypair, releaseSigningBytes(statement)) };
+  return { ...statement, signature: signBytes(keypair, canonicalBytes(statement)) };
 }

@@ -42,7 +42,10 @@ export function instantFindings(at: string, value: unknown): string[] {
   return typeof value === 'string' && isCalendarInstant(value) ? [] : [`${at}: is not a valid instant`];
 }
 
-/** `fileNameOf` cuts the folders off a path. For a download, it must know the separators of every system. */
+/**
+ * `fileNameOf` cuts the folders off a path. For a download, it must know the separators of every system; the name that a
+ * player gives a bundle may hold a backslash where that is none.
+ */
 export function fileNameFindings(at: string, value: unknown, fileNameOf: (path: string) => string): string[] {
   const isName = typeof value === 'string' && value !== '' && fileNameOf(value) === value;
   return isName ? [] : [`${at}: must be a file name without a directory`];

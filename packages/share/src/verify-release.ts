@@ -17,17 +17,14 @@ export const RELEASE_PURPOSES = ['catalog-pack', 'update-feed'] as const;
 
 export type ReleasePurpose = (typeof RELEASE_PURPOSES)[number];
 
-/** What a signature file vouches for. */
-interface ReleaseStatement {
+export interface ReleaseSignature {
   signatureVersion: typeof RELEASE_SIGNATURE_VERSION;
   purpose: ReleasePurpose;
   file: string;
   sha256: string;
   bytes: number;
   publicKey: string;
-}
-
-export interface ReleaseSignature extends ReleaseStatement {
+  /** Of the canonical bytes of all other members. */
   signature: string;
 }
 
@@ -59,6 +56,7 @@ export function verifyRelease(
   if (misshapen.length > 0) return { ok: false, errors: misshapen, codes: misshapen.map(() => 'shape') };
 
   const signed = read.value as ReleaseSignature;
+  const { signature, ...statement } = signed;
   const faults: [ReleaseFault, string][] = [];
   if (signed.purpose !== purpose) {
     faults.push(['purpose', `$.purpose: signed for ${signed.purpose}, wanted for ${purpose}`]);
@@ -76,16 +74,11 @@ export function verifyRelease(
     const got = `${fileBytes.length} bytes, ${sha256.slice(0, 12)}…`;
     faults.push(['digest', `the file is not the one signed (${wanted}; got ${got})`]);
   }
-  if (!verifyBytes(signed.publicKey, releaseSigningBytes(signed), signed.signature)) {
+  if (!verifyBytes(signed.publicKey, canonicalBytes(statement), signature)) {
     faults.push(['signature', '$.signature: does not verify under $.publicKey']);
   }
   if (faults.length === 0) return { ok: true, signature: signed, errors: [], codes: [] };
   return { ok: false, errors: faults.map(([, error]) => error), codes: faults.map(([code]) => code) };
-}
-
-export function releaseSigningBytes(statement: ReleaseStatement): Uint8Array {
-  const { signatureVersion, purpose, file, sha256, bytes, publicKey } = statement;
-  return canonicalBytes({ signatureVersion, purpose, file, sha256, bytes, publicKey });
 }
 
 function shapeFindings(value: unknown): string[] {

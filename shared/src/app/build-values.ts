@@ -18,7 +18,7 @@ export const PRIVACY_NOTICE = {
   zhTW: 'https://orvane.example/zh-tw/privacy',
 } as const;
 
-/** The values of {intakeHost} and {packHost} in message texts. */
+/** The values of {intakeHost} and the other hosts in message texts. */
 export const TEXT_HOSTS = {
   intakeHost: hostOf(INTAKE_ORIGIN),
   packHost: hostOf(PACK_ORIGIN),
