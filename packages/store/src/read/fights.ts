@@ -29,20 +29,14 @@ export function listFightsToRefresh({ driver }: StoreContext, revision: number):
 export function fightProjectionCounts({ driver }: StoreContext, revision: number): FightProjectionCounts {
   checkRevision(revision);
   // With `GROUP BY state`, SQLite would sort all fights.
-  const states = driver
-    .prepare<FightProjectionCounts['states']>(
+  const { belowRevision, unchecked, sharedHits, sharedMatches, ...states } = driver
+    .prepare<FightProjectionCounts['states'] & Omit<FightProjectionCounts, 'states'>>(
       `SELECT
          count(*) FILTER (WHERE state = 'summarised') AS summarised,
          count(*) FILTER (WHERE state = 'no-evidence') AS "no-evidence",
          count(*) FILTER (WHERE state = 'no-fight') AS "no-fight",
          count(*) FILTER (WHERE state = 'unreadable') AS unreadable,
-         (SELECT count(*) FROM matches) - count(*) AS pending
-       FROM match_fight_state`,
-    )
-    .get()!;
-  const totals = driver
-    .prepare<Omit<FightProjectionCounts, 'states'>>(
-      `SELECT
+         (SELECT count(*) FROM matches) - count(*) AS pending,
          count(*) FILTER (WHERE coalesce(revision, 0) < ?1) AS belowRevision,
          count(*) FILTER (WHERE coalesce(revision, 0) < ?1 AND coalesce(checked_revision, 0) < ?1) AS unchecked,
          coalesce(sum(shared_hits) FILTER (WHERE state = 'summarised'), 0) AS sharedHits,
@@ -50,7 +44,7 @@ export function fightProjectionCounts({ driver }: StoreContext, revision: number
        FROM match_fight_state`,
     )
     .get(revision)!;
-  return { states, ...totals };
+  return { states, belowRevision, unchecked, sharedHits, sharedMatches };
 }
 
 // ---- The fight of one match. ----
