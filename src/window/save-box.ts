@@ -1,4 +1,5 @@
-// The box in which the player chooses a folder and a name. It stays open from one folder to the next.
+// The box in which the player chooses a folder and a name. It stays open from one folder to the next, so that no key
+// reaches the page while a folder is being read.
 
 import { boxButton, buttonRow, openBox } from './question-box.ts';
 import type { SaveChoice, SaveStep } from './window-calls.ts';
