@@ -1,4 +1,4 @@
-import type { ProtocolSchema } from '@orvane/capture';
+import { DecodeError, decodeSchemaPacket, type ProtocolSchema } from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { protocolOf } from '../gamedata/protocol.ts';
 import { createProtocol, type Value } from './encode.ts';
@@ -50,61 +50,12 @@ test.each<[type: string, value: Value, hex: string]>([
   expect(Buffer.from(packet).toString('hex')).toBe(hex);
 });
 
-/** Walks over a packet as its schema says and gives the bytes it takes, or null when they run out or make no sense. */
-function lengthOf(protocol: ProtocolSchema, packetId: number, bytes: Uint8Array): number | null {
-  let at = 0;
-  const skip = (count: number) => {
-    at += Math.max(0, count);
-    if (at > bytes.length) throw new RangeError('past the end');
-  };
-  const byte = () => {
-    skip(1);
-    return bytes[at - 1]!;
-  };
-  const varint = () => {
-    let value = 0;
-    for (let scale = 1; ; scale *= 128) {
-      const next = byte();
-      value += (next % 128) * scale;
-      if (next < 128) return value;
-    }
-  };
-  const signed = () => {
-    const value = varint();
-    return value % 2 === 0 ? value / 2 : -(value + 1) / 2;
-  };
-  const fixed: Record<string, number> = {
-    bool: 1,
-    byte: 1,
-    sbyte: 1,
-    float: 4,
-    double: 8,
-    DateTime: 8,
-    TimeSpan: 8,
-  };
-  const walk = (type: string): void => {
-    const list = /^(?:List|HashSet)<(.*)>$/.exec(type)?.[1] ?? /^(.*)\[\]$/.exec(type)?.[1];
-    const pair = /^Dictionary<(\w+), (.*)>$/.exec(type);
-    if (type in fixed) skip(fixed[type]!);
-    else if (type === 'string' || type === 'byte[]') skip(signed());
-    else if (list !== undefined) for (let left = varint(); left > 0; left -= 1) walk(list);
-    else if (pair !== null) {
-      for (let left = varint(); left > 0; left -= 1) {
-        walk(pair[1]!);
-        walk(pair[2]!);
-      }
-    } else if (!Object.hasOwn(protocol.classes, type)) varint();
-    else if (byte() !== 0) walkClass(type);
-  };
-  const walkClass = (name: string) => {
-    const { order, fields } = protocol.classes[name]!;
-    for (const [field] of order) walk(fields[field]!);
-  };
+/** How many bytes of a packet the application reads by this protocol; null when it cannot read the packet. */
+function lengthOf(protocol: ProtocolSchema, packetId: number, packet: Uint8Array): number | null {
   try {
-    walkClass(protocol.packet_ids[packetId]!.class);
-    return at;
+    return decodeSchemaPacket(packet, protocol.packet_ids[packetId]!.class, protocol)[1];
   } catch (error) {
-    if (error instanceof RangeError) return null;
+    if (error instanceof DecodeError) return null;
     throw error;
   }
 }
