@@ -12,6 +12,7 @@ import { buildFacts, catalogFacts, storeFacts, updateFacts } from './facts.tsx';
 import './Diagnostics.css';
 
 interface DiagnosticsScreenProps {
+  /** Kept up to date by events, which the snapshot is not. As long as it is null, the snapshot's is shown. */
   drift: DriftStatus | null;
   onCopied(text: string): void;
 }
