@@ -400,7 +400,7 @@ async function captureMatch(app: LaunchedApplication, beforePlay = () => {}) {
   const played = playEvening({ start: Date.now(), activities: [{ kind: 'match' }] });
   await expect.poll(async () => (await counters()).bytes, PATIENCE).toBeGreaterThan(0);
   beforePlay();
-  await playLive(played, { speed: Infinity });
+  await playLive(played);
   await expect.poll(async () => (await counters()).frames, PATIENCE).toBe(played.frames.length);
   return played;
 }

@@ -110,7 +110,7 @@ test('an attempt played live and imported later is one row', async () => {
   const counters = () => pipeline.status().counters;
   await pipeline.runLive('lo');
   await expect.poll(() => counters().bytes).toBeGreaterThan(0);
-  await playLive(played, { speed: Infinity });
+  await playLive(played);
   await expect.poll(() => counters().frames).toBe(played.frames.length);
   await pipeline.stop();
   expect(source.attempts().attempts).toMatchObject([

@@ -88,7 +88,6 @@ test('a match on the network is stored whole, though the capture program is kill
   await expect.poll(() => counters().bytes).toBeGreaterThan(0);
   const draft = played.frames.find(({ packetId }) => packetId === 1636)!;
   await playLive(played, {
-    speed: Infinity,
     before: async (frame) => {
       if (frame !== draft) return;
       await expect.poll(() => counters().frames).toBe(played.frames.indexOf(draft));

@@ -179,7 +179,7 @@ describe('a live capture', () => {
     const nameless = playScenario('match', { seed: 3, start: Date.now() });
     for (const frame of nameless.frames) frame.captured = ![1609, 612].includes(frame.packetId);
     const told = line();
-    await playLive(nameless, { speed: Infinity });
+    await playLive(nameless);
     expect(await told).toMatch(/^! .* not stored: no match id could be read/);
     capture.kill('SIGINT');
     expect(await ended).toEqual([0, null]);
@@ -192,7 +192,7 @@ describe('a live capture', () => {
     history.close();
     for (const seed of [1, 2]) {
       const played = playScenario('match', { seed, start: Date.now() });
-      await playLive(played, { speed: Infinity });
+      await playLive(played);
       expect(await line()).toContain(`! Match ${played.matches[0]!.matchId} could not be stored`);
       // By then, the capture has reported its status again.
       await wait(600);
@@ -211,7 +211,6 @@ describe('a live capture', () => {
     const played = playScenario('match', { start: Date.now() });
     const half = played.frames[played.frames.length >> 1];
     await playLive(played, {
-      speed: Infinity,
       before: async (frame) => {
         if (frame !== half) return;
         await logged('pipeline.jsonl', `"in-battle","matchId":"${played.matches[0]!.matchId}"`);

@@ -26,7 +26,7 @@ async function recordMatch(dataDir: string): Promise<void> {
     true;
   await until('the capture hears the network', counted('bytes', 1));
   const played = playEvening({ start: Date.now(), activities: [{ kind: 'match' }] });
-  await playLive(played, { speed: Infinity });
+  await playLive(played);
   await until('the whole match is read', counted('frames', played.frames.length));
   await close();
   const store = Store.open({ dataDir });

@@ -22,7 +22,6 @@ test('a running capture sees the frames as they were played', async () => {
   const played = playScenario('reconnect', { start: Date.now() });
   const places: number[] = [];
   await playLive(played, {
-    speed: Number.POSITIVE_INFINITY,
     before: (frame) => void places.push(played.frames.indexOf(frame)),
   });
   expect(places).toEqual(played.frames.map((_, place) => place));

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Played, PlayedFrame, Sender } from './types.ts';
 
 interface LiveOptions {
-  /** How many times faster than played; Infinity leaves out all waiting. Default 1. */
+  /** How many times faster than played. Default Infinity, which leaves out all waiting. */
   speed?: number;
   /** Called before each frame. If it gives a promise, the frame is sent only once the promise is fulfilled. */
   before?: (frame: PlayedFrame) => Promise<void> | void;
@@ -25,7 +25,10 @@ const PORTS = { lobby: 9300, arena: 9301, raid: 9302 };
 /** Both ends of a connection. */
 type Line = Record<Sender, Socket>;
 
-export async function playLive(played: Played, { speed = 1, before }: LiveOptions = {}): Promise<void> {
+export async function playLive(
+  played: Played,
+  { speed = Infinity, before }: LiveOptions = {},
+): Promise<void> {
   const servers = {
     lobby: await listen(PORTS.lobby),
     arena: await listen(PORTS.arena),
