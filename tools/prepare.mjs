@@ -10,7 +10,7 @@ import { node, ROOT } from './pinned-node.mjs';
 const PREPARING = join(ROOT, 'dist', '.preparing');
 /**
  * A process that prepares something writes to a file each second. If the file is older than this, the process was
- * killed.
+ * killed. Its id would not tell, as another program may have got the same one since.
  */
 const SILENCE_MS = 10_000;
 

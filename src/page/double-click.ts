@@ -20,5 +20,6 @@ export function useDoubleClicks(view: string): OnClicks {
     event.preventDefault();
     event.stopPropagation();
   }
+  // The press alone would already select a word of the new screen, or move the focus.
   return { onMouseDownCapture: hear, onClickCapture: hear };
 }

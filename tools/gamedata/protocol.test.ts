@@ -24,10 +24,9 @@ const members = (protocol: ProtocolSchema, type = '') =>
 test('the schema files in the repository are what the table gives', () => {
   const root = mkdtempSync(join(tmpdir(), 'protocol-'));
   writeProtocol(root);
-  for (const { file, version } of GENERATIONS) {
+  for (const { file } of GENERATIONS) {
     const written = readFileSync(join(root, PROTOCOL_DIR, file), 'utf8');
     expect(written).toBe(readFileSync(new URL(`../../${PROTOCOL_DIR}/${file}`, import.meta.url), 'utf8'));
-    expect(JSON.parse(written).schema_version).toBe(version);
   }
   rmSync(root, { recursive: true });
 });

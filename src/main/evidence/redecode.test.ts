@@ -11,7 +11,6 @@ const log = vi.fn();
 beforeEach(async () => {
   at = openPipeline();
   matchIds = (await at.pipeline.runFile(SAMPLE)).matches.map(({ matchId }) => matchId);
-  log.mockClear();
 });
 afterEach(() => at[Symbol.asyncDispose]());
 

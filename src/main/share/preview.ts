@@ -43,7 +43,10 @@ function publicKeyOf({ keypair }: ShareContext): string {
   }
 }
 
-/** The most frequent reason first. The first finding of one invalid match stands for all of them. */
+/**
+ * The most frequent reason first. The first finding of the oldest invalid match stands for all of them, so that the
+ * text stays the same while new ones come.
+ */
 export function countSkips(skipped: readonly Skip[]): SkipCount[] {
   const invalid = skipped.filter((skip) => skip.reason === 'invalid');
   const [lowest] = invalid.sort((a, b) => compareIds(a.matchId, b.matchId));
