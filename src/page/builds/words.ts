@@ -14,7 +14,7 @@ import { BUILD_STAT_TERM, gameText, term } from '../kit/terms.ts';
 type Champion = BuildsReport['champions'][number];
 type Gates = BuildsReport['gates'];
 
-/** The key of a code's words, or null for a code that has none. */
+/** The key of a code's words; null for one that is new in `packages/stats` and has none yet: it is shown as it is. */
 function codeKey(group: 'dropped' | 'invariant' | 'niche', code: string): MessageKey | null {
   const key = `builds.${group}.${code}`;
   return has(key) ? key : null;
