@@ -13,7 +13,6 @@ import { claimInstance } from '../src/main/shell/single-instance.ts';
 import { damaged } from '../test/damaged-files.ts';
 import { needs, needsRoot } from '../test/this-computer.ts';
 import { hearingOnlyThis, playEvening, playLive, playScenario, writeCapture } from './traffic/index.ts';
-import { accountOf, OPPONENTS } from './traffic/players.ts';
 
 const SCRIPT = fileURLToPath(new URL('import.ts', import.meta.url));
 const dataDir = mkdtempSync(join(tmpdir(), 'import-'));
@@ -74,11 +73,8 @@ test('a match before which no rating was seen has no change, also when the ratin
 
 test('a crafted name neither fills the terminal nor commands it', () => {
   const path = join(dataDir, 'long-name.pcapng');
-  const opponents = Array.from({ length: OPPONENTS }, (_, place) => accountOf(place + 1));
-  const names = opponents.map(({ name }) => name);
-  for (const opponent of opponents) opponent.name = `\u001b[2J\u202e${'X'.repeat(32_000)}`;
-  writeCapture(playEvening({ activities: [{ kind: 'match', finish: 'unfinished' }] }), path);
-  for (const [place, opponent] of opponents.entries()) opponent.name = names[place]!;
+  const opponentName = `\u001b[2J\u202e${'X'.repeat(32_000)}`;
+  writeCapture(playEvening({ activities: [{ kind: 'match', finish: 'unfinished', opponentName }] }), path);
   const { stdout } = run(`--data-dir=${join(dataDir, 'long-name')}`, path);
   // Once in what is told of the match, and once in the warning that it has no end.
   expect(stdout.match(/against ␛\[2J\ufffdX{50,60}…/g)).toHaveLength(2);

@@ -28,7 +28,6 @@ export interface Account {
   favourites: number[];
   /** What the account adds to each of its Champions, by stat id. `LINES` in sheet.ts names the stats. */
   bonus: number[];
-  builds: Map<number, Build>;
 }
 
 /** Nobody plays a Champion with two forms: the application has no stat sheets for them. */
@@ -88,16 +87,9 @@ const REGIONS = ['Global', 'Global', 'Asia', 'Japan', 'Korea', null];
 /** How many opponents there are: one for each name, except the player's own. */
 export const OPPONENTS = BEGINNINGS.length * ENDINGS.length - 1;
 
-const accounts = new Map<number, Account>();
-
 /** The player whose traffic is captured. */
 export function selfAccount(): Account {
   return accountOf(0);
-}
-
-/** The opponents are numbered from 1 to `OPPONENTS`. */
-export function accountOf(number: number): Account {
-  return accounts.getOrInsertComputed(number, makeAccount);
 }
 
 const SELF = { name: 'Fernhollow', guild: 'Cinderfield', region: 'Global', starLink: 352, rating: 3080 };
@@ -110,7 +102,8 @@ const anyone = (number: number, random: Rng) => ({
   rating: random.int(2650, 3650),
 });
 
-function makeAccount(number: number): Account {
+/** The opponents are numbered from 1 to `OPPONENTS`. */
+export function accountOf(number: number): Account {
   const random = new Rng(0x0a11ce + number * 7919);
   const isSelf = number === 0;
   const breakSkill = random.pick(breakSkills);
@@ -125,7 +118,6 @@ function makeAccount(number: number): Account {
         : { skillId: breakSkill.id, level: random.int(1, breakSkill.maxLevel) },
     favourites: favouritesOf(random),
     bonus: accountBonus(random),
-    builds: new Map(),
   };
 }
 
@@ -149,10 +141,8 @@ function accountBonus(random: Rng): number[] {
 
 /** How an account has built one of its Champions. */
 export function buildOf(account: Account, templateId: number): Build {
-  return account.builds.getOrInsertComputed(templateId, () => {
-    const random = new Rng(Number(account.uid % 0x7fffffffn) + templateId * 31);
-    return makeBuild(account, byId.get(templateId)!, random);
-  });
+  const random = new Rng(Number(account.uid % 0x7fffffffn) + templateId * 31);
+  return makeBuild(account, byId.get(templateId)!, random);
 }
 
 /**

@@ -33,6 +33,7 @@ export function playMatch(evening: Evening, plan: MatchPlan): void {
   stage.wait(random.int(6000, 45_000));
 
   const opponent = opponentNear(career.rating, evening);
+  opponent.name = plan.opponentName ?? opponent.name;
   const matchId = serverId(stage.now, random);
   const selfTeam: TeamName = random.chance(0.5) ? 'Ateam' : 'Bteam';
   const [Ateam, Bteam] = selfTeam === 'Ateam' ? [account, opponent] : [opponent, account];

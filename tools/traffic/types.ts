@@ -234,6 +234,8 @@ export interface MatchPlan {
   missed?: 'start' | 'first-half' | null;
   /** False leaves out the client's verify, by which the player's side is known. Default true. */
   verify?: boolean;
+  /** Takes the place of the opponent's own name. */
+  opponentName?: string;
   /** An attempt at a boss while the match is being searched. */
   whileQueued?: AttemptPlan;
 }
