@@ -50,7 +50,7 @@ function expectSame(what: string, found: readonly string[], wanted: readonly str
   throw new Error(`${what}: ${found.length} matches, ${new Set(found).size} different, of ${wanted.length}`);
 }
 
-const first = await launch([...ANSWERS]);
+const first = await launch(ANSWERS);
 while (!(await first.evaluate('orvane.settings.get().then(({ shareMatches }) => shareMatches)')))
   await wait(100);
 await first.close();

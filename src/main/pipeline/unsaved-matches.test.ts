@@ -18,6 +18,5 @@ test('of more than anybody plays in a day, what the lobby showed is given up fir
       giveUp: () => lost.push(n),
     });
   }
-  matches.retrySync();
   expect([lost, status.current().counters.matchesWaiting]).toEqual([[200, 1], 300]);
 });
