@@ -1,5 +1,5 @@
-// Bundles a TypeScript file and everything that it imports into one script. The script is used as the body of a
-// function, whose surroundings give it the names that it does not define.
+// Bundles a TypeScript file and everything that it imports into one script. The script may use names that are defined
+// only where it runs, as `channel` is in the page's frame.
 import { fileURLToPath } from 'node:url';
 import { build, type Rolldown } from 'vite';
 
