@@ -42,7 +42,10 @@ export function eveningCapture(matches: number): string {
   return path;
 }
 
-/** A full packet of a download over HTTPS. */
+/**
+ * A full packet of a download over HTTPS, to be written again and again. The traffic maker could play the whole download,
+ * but with its acknowledgements `tshark` needs only a third of the time, and the comparison in `import.ts` would change.
+ */
 function downloadBlock({ connections, frames, ...played }: Played): Buffer {
   const connection = { ...connections[0]!, serverPort: 443, openCaptured: false, closedAt: null };
   const bytes = Uint8Array.from({ length: PAYLOAD }, (_, at) => (at * 197) & 0xff);
