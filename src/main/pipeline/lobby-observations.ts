@@ -13,7 +13,7 @@ import type { WaitingWrite } from './unsaved-matches.ts';
 interface Find {
   event: string;
   fields: LogFields;
-  write(): LogFields;
+  write(): object;
 }
 
 export function recordObservation(
@@ -77,7 +77,7 @@ function findOf(store: Store, source: string, seen: LobbyObservation): Find {
     return {
       event: 'lobby.rotation',
       fields: { entries: entries.length },
-      write: () => ({ ...store.recordRotationObservation(rotation) }),
+      write: () => store.recordRotationObservation(rotation),
     };
   }
   if (kind === 'rating') {
@@ -94,7 +94,7 @@ function findOf(store: Store, source: string, seen: LobbyObservation): Find {
     return {
       event: 'lobby.rating',
       fields: { rating },
-      write: () => ({ ...store.recordRatingObservation(sighting) }),
+      write: () => store.recordRatingObservation(sighting),
     };
   }
   const entries = (seen.historyEntries ?? []).map(({ capturedAt, matchId: named, raw }) => ({
@@ -108,7 +108,7 @@ function findOf(store: Store, source: string, seen: LobbyObservation): Find {
   return {
     event: 'lobby.rank-history',
     fields: { entriesInAck: seen.entriesInAck },
-    write: () => ({ ...store.recordHistoryEntries(entries) }),
+    write: () => store.recordHistoryEntries(entries),
   };
 }
 
