@@ -47,7 +47,10 @@ function clearTraces({ driver, databasePath }: CosmoContext): number {
   return copies.length;
 }
 
-/** The copies that were made before migrations, also one that a killed process left unfinished. */
+/**
+ * The copies that were made before migrations, also one that a killed process left unfinished, which
+ * `listPreMigrationCopies` passes over.
+ */
 function listCopies(databasePath: string): string[] {
   const { dir: folder, name: database } = parse(databasePath);
   return readdirSync(folder)

@@ -16,6 +16,7 @@ export interface FolderFile {
 /** The files that are named like slices; none when there is no folder. Fails when the folder cannot be listed. */
 export function readFolderFiles({ dataDir }: Store): FolderFile[] {
   const folder = join(dataDir, EVIDENCE_DIR);
+  // A link to an unplugged drive is no missing folder: the store would forget the slices that lie there.
   if (lstatSync(folder, { throwIfNoEntry: false }) === undefined) return [];
   return readdirSync(folder).flatMap((name) => {
     const isTemporary = name.endsWith(TEMPORARY_SUFFIX);

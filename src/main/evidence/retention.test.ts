@@ -5,6 +5,7 @@ import {
   readdirSync,
   rmSync,
   statSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -15,6 +16,7 @@ import type { RetentionPolicy } from '@orvane/shared';
 import { Store } from '@orvane/store';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sessionMatch, TEST_IDENTITY_KEY } from '../../../packages/store/src/test-matches.ts';
+import { windowsCannot } from '../../../test/this-computer.ts';
 import type { Log } from '../log/json-lines.ts';
 import { applyEvidenceRetention } from './retention.ts';
 import { readEvidenceUsage } from './usage.ts';
@@ -144,6 +146,15 @@ test('a slice that cannot be deleted is told once and kept in mind', () => {
   const policy = { mode: 'keep-days', days: 1 } as const;
   for (let run = 0; run < 2; run++) retain(policy, log);
   expect(log.mock.calls).toMatchObject([['warn', 'evidence.retire-failed', { file: '2.pcapng' }]]);
+  expect(store.committedSlice('2')).not.toBeNull();
+});
+
+test('slices on a drive that is unplugged are not forgotten', () => {
+  windowsCannot('make a link without an administrator');
+  storeMatch(2, put('evidence/2.pcapng', 9), 9);
+  rmSync(join(dataDir, 'evidence'), { recursive: true });
+  symlinkSync(join(dataDir, 'unplugged'), join(dataDir, 'evidence'));
+  retain({ mode: 'keep-days', days: 1 });
   expect(store.committedSlice('2')).not.toBeNull();
 });
 
