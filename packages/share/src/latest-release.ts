@@ -13,24 +13,23 @@ export interface LatestRelease {
 
 export const UPDATE_FEED_FILE = 'latest.yml';
 
+const PART = '(?:0|[1-9][0-9]{0,8})';
+/** Needs milliseconds, unlike `isCalendarInstant`. Any month may have a 31st day: nothing reckons with this date. */
+const DATE = /\d{4}-(?:0[1-9]|1[0-2])-(?:0[1-9]|[12]\d|3[01])T(?:[01]\d|2[0-3]):[0-5]\d:[0-5]\d\.\d{3}Z/;
+
 const FORM = new RegExp(
   [
-    '^version: (?<version>\\S+)',
+    `^version: (?<version>${PART}\\.${PART}\\.${PART})`,
     'files:',
     '  - url: (?<file>\\S+)',
-    '    sha512: (?<sha512>\\S+)',
+    '    sha512: (?<sha512>[A-Za-z0-9+/]{86}==)',
     '    size: (?<size>[0-9]+)',
     'path: \\k<file>',
     'sha512: \\k<sha512>',
-    "releaseDate: '(?<releaseDate>[^']+)'",
+    `releaseDate: '(?<releaseDate>${DATE.source})'`,
     '$',
   ].join('\n'),
 );
-const PART = '(?:0|[1-9][0-9]{0,8})';
-const VERSION = new RegExp(`^${PART}\\.${PART}\\.${PART}$`);
-const SHA512 = /^[A-Za-z0-9+/]{86}==$/;
-/** Needs milliseconds, unlike `isCalendarInstant`. Any month may have a 31st day: nothing reckons with this date. */
-const DATE = /^\d{4}-(?:0[1-9]|1[0-2])-(?:0[1-9]|[12]\d|3[01])T(?:[01]\d|2[0-3]):[0-5]\d:[0-5]\d\.\d{3}Z$/;
 
 /** Null for a text that is not exactly in the form. */
 export function parseLatestYml(text: string): LatestRelease | null {
@@ -38,13 +37,7 @@ export function parseLatestYml(text: string): LatestRelease | null {
   if (!found) return null;
   const { version = '', file = '', sha512 = '', releaseDate = '' } = found;
   const size = Number(found.size);
-  const isSound =
-    VERSION.test(version) &&
-    file === installerFileName(version) &&
-    SHA512.test(sha512) &&
-    Number.isSafeInteger(size) &&
-    size > 0 &&
-    DATE.test(releaseDate);
+  const isSound = file === installerFileName(version) && Number.isSafeInteger(size) && size > 0;
   return isSound ? { version, file, sha512, size, releaseDate } : null;
 }
 
