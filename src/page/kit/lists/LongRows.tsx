@@ -13,21 +13,20 @@ interface LongRowsProps<Row> {
 
 export function LongRows<Row>({ rows, children }: LongRowsProps<Row>) {
   const body = useRef<HTMLTableSectionElement>(null);
-  const [pane, setPane] = useState<{ element: Element; top: number } | null>(null);
+  const findPane = () => body.current?.closest('.pane') ?? null;
+  const [top, setTop] = useState(0);
   // Measured after every drawing, as the content above the table can change its height.
   useLayoutEffect(() => {
-    const element = body.current?.closest('.pane');
-    if (!element || !body.current) return;
-    const top = Math.round(
-      body.current.getBoundingClientRect().top - element.getBoundingClientRect().top + element.scrollTop,
-    );
-    setPane((known) => (known?.element === element && known.top === top ? known : { element, top }));
+    const pane = findPane();
+    if (!pane || !body.current) return;
+    const distance = body.current.getBoundingClientRect().top - pane.getBoundingClientRect().top;
+    setTop(Math.round(distance + pane.scrollTop));
   });
   const view = useVirtualizer({
     count: rows.length,
-    getScrollElement: () => pane?.element ?? null,
+    getScrollElement: findPane,
     estimateSize: () => ROW_HEIGHT,
-    scrollMargin: pane?.top ?? 0,
+    scrollMargin: top,
     overscan: useSearched() ? rows.length : 5,
   });
   const shown = view.getVirtualItems();
