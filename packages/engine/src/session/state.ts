@@ -92,6 +92,7 @@ export interface TrackedConnection {
   readonly routed: LookBack;
   /** The battle frames that no match takes. They are only counted, for one warning. */
   untaken: { frames: number; readonly first: FrameEvent } | null;
+  /** Whether it carried a packet that only the lobby has. Without one, the kind `lobby` is only assumed. */
   lobbyTraffic: boolean;
   heartbeat: boolean;
   /** The flows that carried frames and have not ended. */
