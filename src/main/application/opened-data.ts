@@ -54,12 +54,9 @@ interface DataLaunch {
 }
 
 export function openData(options: DataLaunch): OpenedData {
-  const catalog = catalogFoldersOf(options.gameData);
-  const folders = catalogDataPresent(catalog) ? catalog : null;
-  // Sample data goes without a catalog that is missing. The player's record tries to read it, so that its log tells
-  // what is wrong.
-  const data = options.launch.fixture ? openSampleData(options, folders) : openRecord(options, catalog);
-  return { ...data, icons: servePictures(folders) };
+  const folders = catalogFoldersOf(options.gameData);
+  const data = options.launch.fixture ? openSampleData(options, folders) : openRecord(options, folders);
+  return { ...data, icons: servePictures(folders.iconsDir) };
 }
 
 type Data = Omit<OpenedData, 'icons'>;
@@ -99,8 +96,9 @@ function openCatalog(folders: CatalogFolders): { view: CatalogView; problem: str
   }
 }
 
-function openSampleData(options: DataLaunch, catalogFolders: CatalogFolders | null): Data {
+function openSampleData(options: DataLaunch, folders: CatalogFolders): Data {
   const { launch, dataDir, runtime, systemLanguages: system, log } = options;
+  const catalogFolders = catalogDataPresent(folders) ? folders : null;
   const source = ownFile(() =>
     createFixtureSource({ options: launch, dataDir, runtime, system, catalogFolders }),
   );
@@ -124,7 +122,7 @@ function openSampleData(options: DataLaunch, catalogFolders: CatalogFolders | nu
 
 const ICONS = 'icons';
 
-function servePictures(folders: Required<CatalogFolders> | null): Serve {
-  const serve = folders === null ? () => null : serveFolder(folders.iconsDir);
+function servePictures(folder: string): Serve {
+  const serve = serveFolder(folder);
   return (path) => (path.startsWith(`${ICONS}/`) ? serve(path.slice(ICONS.length)) : null);
 }
