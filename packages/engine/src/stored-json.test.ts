@@ -82,20 +82,14 @@ test('the sorted form is as Python writes it, and so is the default form except 
   };
   const values = Array.from({ length: 2000 }, () => value(0));
   const program = `import json, sys
-for v in json.load(sys.stdin):
-    print(json.dumps([json.dumps(v, sort_keys=True, separators=(',', ':')), json.dumps(v, sort_keys=True),
-                      json.dumps(v, ensure_ascii=False)]))`;
+print(json.dumps([[json.dumps(v, sort_keys=True, separators=(',', ':')), json.dumps(v, sort_keys=True),
+                   json.dumps(v, ensure_ascii=False)] for v in json.load(sys.stdin)]))`;
   needs('python3');
   const { stdout } = spawnSync('python3', ['-c', program], {
     input: JSON.stringify(values),
     encoding: 'utf8',
   });
-  expect(
-    stdout
-      .trimEnd()
-      .split('\n')
-      .map((line) => JSON.parse(line)),
-  ).toEqual(values.map((item) => [compact(item), spaced(item), dumpsJson(item)]));
+  expect(JSON.parse(stdout)).toEqual(values.map((item) => [compact(item), spaced(item), dumpsJson(item)]));
 });
 
 test('a single text can be escaped', () => {
