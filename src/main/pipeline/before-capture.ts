@@ -94,15 +94,11 @@ export async function chooseInterface(
   }
 
   const defaultRoute = await factory.defaultRouteHint();
-  let selection: InterfaceSelection;
-  try {
-    const probe = factory.createProbe(dumpcapPath);
-    selection = await selectInterface(adapters, probe, { defaultRoute, signal });
-  } catch (error) {
-    if (!(error instanceof SelectionError)) throw error;
-    logSelection(log, error.result, defaultRoute);
-    throw new StartError('failed', failureOf(error));
-  }
+  const probe = factory.createProbe(dumpcapPath);
+  const selection = await selectInterface(adapters, probe, { defaultRoute, signal }).catch((error) => {
+    if (error instanceof SelectionError) logSelection(log, error.result, defaultRoute);
+    throw error;
+  });
   logSelection(log, selection, defaultRoute);
   // The network may have come up while the adapters were watched, as after the computer's start.
   const found = selection.selected ?? findDefaultRouteInterface(adapters, await factory.defaultRouteHint());
