@@ -60,7 +60,10 @@ function roomOf(rooms: readonly Room[], path: string): Room | undefined {
   return isDivided && path.includes('/', room.folder.length) ? undefined : room;
 }
 
-/** Finds circles of imports among files or folders that stand side by side, and describes each in a line of text. */
+/**
+ * Finds circles of imports among files or folders that stand side by side, and describes each in a line of text. The
+ * linter only finds those of files.
+ */
 export function findCircles(sources: ReadonlyMap<string, string>): string[] {
   const needs = new Map<string, Set<string>>();
   for (const [file, source] of sources)

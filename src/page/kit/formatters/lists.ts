@@ -44,7 +44,8 @@ function listFormat(kind: 'and' | 'or'): Intl.ListFormat {
 }
 
 // The separator is translated in a message with an item on either side, so that translators see its use. To get the
-// separator alone, the items are filled with characters that no text has, and cut off.
+// separator alone, the items are filled with characters that no text has, and cut off. Empty items would leave the
+// brackets that the pseudo-locale puts around each message.
 const LIST_HEAD = '\u0001';
 const LIST_ITEM = '\u0002';
 const SEPARATOR = new RegExp(`${LIST_HEAD}(.*?)${LIST_ITEM}`, 's');
