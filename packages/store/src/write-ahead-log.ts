@@ -1,5 +1,5 @@
-// Writes a database through a log beside it. SQLite's ordinary journal would be simpler, but with it a match takes twice as
-// long to store.
+// Writes a database through a log beside it. SQLite's ordinary journal would be simpler, but with it no match could be
+// stored while another thread reads all builds, which can take seconds.
 import { randomInt } from 'node:crypto';
 import type { DatabaseSync } from 'node:sqlite';
 
@@ -39,20 +39,14 @@ export class WriteAheadLog {
 
   /** Writes the log into the database, and begins a new log. False when other connections still read the old log. */
   renew(checkpoint: 'PASSIVE' | 'TRUNCATE' = 'PASSIVE'): boolean {
-    // The names need no sync of their own: the checkpoint syncs the log, and so does the next commit.
-    this.#database.exec('PRAGMA synchronous = NORMAL');
-    try {
-      // The first name goes into the database with the checkpoint. The second one begins the new log, which also holds
-      // the first.
-      this.#nameState();
-      const { busy } = this.#ask(`wal_checkpoint(${checkpoint})`);
-      this.#nameState();
-      // Pages that another connection still reads stay in the log. Then the next attempt waits until there are more.
-      this.#limit = this.#pages() + LOG_PAGES;
-      return Number(busy) === 0;
-    } finally {
-      this.#database.exec('PRAGMA synchronous = FULL');
-    }
+    // The first name goes into the database with the checkpoint. The second one begins the new log, which also holds the
+    // first.
+    this.#nameState();
+    const { busy } = this.#ask(`wal_checkpoint(${checkpoint})`);
+    this.#nameState();
+    // Pages that another connection still reads stay in the log. Then the next attempt waits until there are more.
+    this.#limit = this.#pages() + LOG_PAGES;
+    return Number(busy) === 0;
   }
 
   #pages(): number {

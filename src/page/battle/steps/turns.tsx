@@ -22,7 +22,10 @@ interface TurnsProps {
   onSelect(index: number): void;
 }
 
-/** How many further turns are drawn at a time. */
+/**
+ * How many further turns are drawn at a time. React could draw all in one transition, but the browser would then lay them
+ * out at once.
+ */
 const PIECE = 20;
 
 /**
