@@ -33,14 +33,10 @@ interface EnumValues {
 
 const BATTLE_END_REASONS = ['Normal', 'SessionRelease', 'GiveUpBattle'] as const;
 
-const NO_ENUM_VALUES: EnumValues = {
-  battleType: null,
-  sideTeams: { Ateam: null, Bteam: null },
-  winner: null,
-  battleEndReason: null,
-};
-
-/** The packet and the field of each summary enum. Entries without a `role` are recognised by them. */
+/**
+ * Where each summary enum usually lies. By that, entries without a `role` are recognised: the engine finds the fields of
+ * a battle's end by the names in their enums, and gives no role once the game has renamed them.
+ */
 const SUMMARY_ENUMS = {
   battleType: { packetId: 1609, field: 'f0.f4.f2' },
   winner: { packetId: 612, field: 'f1.f22' },
@@ -62,8 +58,6 @@ export function extrasPlan(
   const breakSkills = record(extras.breakSkills);
   const breakSkillsByTeam = record(extras.breakSkillsByTeam);
   const selfAttribution = extras.selfAttribution;
-  const enumValues = record(extras.enumValues) ?? NO_ENUM_VALUES;
-  const sideTeams = record(enumValues.sideTeams);
   return {
     battleEndReason,
     giveUpAckSeen,
@@ -82,22 +76,14 @@ export function extrasPlan(
     },
     rankHistory: rankHistoryOf(extras.rankHistory, fallbackCapturedAt),
     selfAttribution: selfAttribution === 'verify' || selfAttribution === 'known-uid' ? selfAttribution : null,
-    enumValues: {
-      battleType: enumValueOrNull(enumValues.battleType),
-      sideTeams: {
-        Ateam: enumValueOrNull(sideTeams?.Ateam),
-        Bteam: enumValueOrNull(sideTeams?.Bteam),
-      },
-      winner: enumValueOrNull(enumValues.winner),
-      battleEndReason: enumValueOrNull(enumValues.battleEndReason),
-    },
+    enumValues: enumValuesOf(extras.enumValues),
     unnamedEnumValues: unnamedEnumValuesOf(extras.unnamedEnumValues),
   };
 }
 
 /**
- * Whether the match ended by surrender. Without the acknowledgement it did not, but this is only certain if the end was
- * read.
+ * Whether the match ended by surrender, where the extras do not say it: a session's always do, but `Store.ingest` takes
+ * incomplete ones too. Without the acknowledgement it did not, but this is only certain if the end was read.
  */
 function surrenderOf(giveUpAckSeen: boolean | null, reason: EndReason | null): boolean | null {
   return giveUpAckSeen === false && reason === null ? null : giveUpAckSeen;
@@ -116,6 +102,25 @@ function rankHistoryOf(value: unknown, fallbackCapturedAt: string): ExtrasPlan['
     });
   }
   return entries;
+}
+
+const NO_ENUM_VALUES: EnumValues = {
+  battleType: null,
+  sideTeams: { Ateam: null, Bteam: null },
+  winner: null,
+  battleEndReason: null,
+};
+
+function enumValuesOf(value: unknown): EnumValues {
+  const values = record(value);
+  if (values === null) return NO_ENUM_VALUES;
+  const sideTeams = record(values.sideTeams);
+  return {
+    battleType: enumValueOrNull(values.battleType),
+    sideTeams: { Ateam: enumValueOrNull(sideTeams?.Ateam), Bteam: enumValueOrNull(sideTeams?.Bteam) },
+    winner: enumValueOrNull(values.winner),
+    battleEndReason: enumValueOrNull(values.battleEndReason),
+  };
 }
 
 export function endReasonOrNull(value: unknown): EndReason | null {
