@@ -159,7 +159,6 @@ function expectAsPlayed({ steps }: BattleLogView, { actions, hpEnd }: PlayedFigh
 
 /** The view goes to the page as JSON. */
 function expectPlain(log: BattleLogView): void {
-  expect(structuredClone(log)).toStrictEqual(log);
   expect(JSON.parse(JSON.stringify(log))).toStrictEqual(log);
 }
 

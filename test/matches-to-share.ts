@@ -23,7 +23,6 @@ export class TestSource implements ContributionSource {
   readonly matches: Map<string, MatchDetail>;
   readonly exported = new Map<string, string>();
   readonly uploaded = new Map<string, string>();
-  readonly dataDir = '';
   read: string[] = [];
   selfRating: number | null = 2417;
 
