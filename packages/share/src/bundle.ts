@@ -42,7 +42,6 @@ export interface WrittenBundle {
   path: string;
   bytes: number;
   sha256: string;
-  installation: Installation;
   /** The digest of each contribution by match, in the order of the bundle. */
   digests: ReadonlyMap<string, string>;
 }
@@ -81,7 +80,7 @@ export async function writeBundle(
   const signature = signBytes(keypair, Buffer.from(filled(canonicalJson(envelope), canonicalTexts)));
   const file = Buffer.from(`${filled(JSON.stringify({ ...envelope, signature }), texts)}\n`);
   await writeFile(path, file, { flush: true });
-  return { path, bytes: file.length, sha256: sha256Hex(file), installation, digests };
+  return { path, bytes: file.length, sha256: sha256Hex(file), digests };
 }
 
 /** Puts the texts of contributions into the text of a bundle without any. */

@@ -129,10 +129,13 @@ async function removeLeftovers(folder: string, { publicKey }: ShareKeypair): Pro
 }
 
 /** Runs without a pause, so that nothing comes between a file and its entry in the log. */
-function putInPlace(bundles: readonly WrittenBundle[], { record, now }: ExportOptions): ExportedPart[] {
+function putInPlace(
+  bundles: readonly WrittenBundle[],
+  { record, now, keypair, appVersion }: ExportOptions,
+): ExportedPart[] {
   const parts: ExportedPart[] = [];
   for (const written of bundles) {
-    const { path, bytes, sha256, digests, installation } = written;
+    const { path, bytes, sha256, digests } = written;
     let isWritten = false;
     try {
       renameRetrying(temporaryPath(path), path);
@@ -145,8 +148,8 @@ function putInPlace(bundles: readonly WrittenBundle[], { record, now }: ExportOp
         matchIds: [...digests.keys()],
         bytes,
         bundleSha256: sha256,
-        publicKey: installation.publicKey,
-        appVersion: installation.appVersion,
+        publicKey: keypair.publicKey,
+        appVersion,
       });
       parts.push({ written, record: entry });
     } catch (error) {
