@@ -240,7 +240,10 @@ function conflictRecorded(
   return same !== undefined;
 }
 
-/** Records the slice of the refused copy as well. A slice file that no row names would be deleted. */
+/**
+ * Records the slice of the refused copy as well: a slice file that no row names would be deleted. Unlike `recordSlice`,
+ * leaves a row that is there already, since a refused copy changes nothing that is stored of a slice.
+ */
 function recordConflictSlice(
   { driver, dataDir }: StoreContext,
   { session: { evidence }, matchId, now }: MatchWrite,
