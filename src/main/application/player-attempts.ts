@@ -34,10 +34,10 @@ export interface PlayerAttempts {
 export function openPlayerAttempts(launch: AttemptsLaunch): PlayerAttempts {
   const { dataDir, identityKey, schemas, drift, catalog } = launch;
   const log = openLocalOnlyLog(dataDir);
-  const open = (lastFailure: CosmoStoreFailure | null = null) =>
+  const open = (lastFailure: CosmoStoreFailure | null) =>
     openCosmo({ dataDir, identityKey, log, lastFailure });
   const cosmo = new CosmoSource({
-    opened: open(),
+    opened: open(null),
     reopen: open,
     log,
     dataDir,

@@ -48,7 +48,7 @@ export interface CosmoSourceOptions {
   /** Null for a source without a folder, where an erase of everything has nothing to remove. All have one so far. */
   dataDir: string | null;
   /** `lastFailure` says why the last try failed. With it, the next try does not wait for other programs. */
-  reopen: (lastFailure?: CosmoStoreFailure | null) => CosmoOpened;
+  reopen: (lastFailure: CosmoStoreFailure | null) => CosmoOpened;
   /** Whether old frames must stay for now, because the game's protocol may have changed. */
   drift: () => boolean;
   /** Milliseconds since 1970. */

@@ -18,10 +18,10 @@ export function openTestSource(
   dataDir: string = mkdtempSync(join(tmpdir(), 'cosmo-')),
 ) {
   const log = openLocalOnlyLog(dataDir);
-  const open = (lastFailure: CosmoStoreFailure | null = null) =>
+  const open = (lastFailure: CosmoStoreFailure | null) =>
     openCosmo({ dataDir, identityKey: new Uint8Array(32), log, lastFailure });
   const source = new CosmoSource({
-    opened: open(),
+    opened: open(null),
     reopen: open,
     log,
     dataDir,
