@@ -1,9 +1,9 @@
-// Finds the English messages that nothing in the sources asks for. Run it with a namespace to see only its keys.
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { MESSAGES, NAMESPACES } from '@orvane/shared';
+import { expect, test } from 'vitest';
 
-const ROOT = join(import.meta.dirname, '../..');
+const ROOT = join(import.meta.dirname, '..');
 
 /** Finds quoted texts that begin with a namespace. A part that a template fills in may be anything. */
 const ASKED = new RegExp(`(['"\`])((?:${NAMESPACES.join('|')})\\.(?:\\$\\{[^}]*\\}|[^'"\`\\s$])+)\\1`, 'g');
@@ -13,7 +13,8 @@ const ENDING = /`\$\{\w+\}(\.[\w.-]+)`/g;
 const ENUM_GROUP = /\benum(?:Word|Value)\('([\w-]+)'/g;
 const HOLE = /\$\{.*?\}/;
 
-export function unusedMessages(): string[] {
+/** The English messages that nothing in the sources asks for. */
+function unusedMessages(): string[] {
   const sources = globSync('{src,shared/src,packages}/**/*.{ts,tsx}', {
     cwd: ROOT,
     exclude: ['**/node_modules', '**/*.test.{ts,tsx}'],
@@ -34,7 +35,17 @@ export function unusedMessages(): string[] {
     .filter((key) => !literals.has(key) && !asked.some((pattern) => pattern.test(key)));
 }
 
-if (import.meta.main) {
-  const [namespace = ''] = process.argv.slice(2);
-  for (const key of unusedMessages().filter((key) => key.startsWith(namespace))) console.log(key);
-}
+/**
+ * Texts that nothing shows today, each with the reason. They stay translated, since another way to import or to update
+ * would need them.
+ */
+const KEPT: Readonly<Record<string, string>> = {
+  'import.missing': 'the player chooses among files that exist; one that has gone since is unreadable',
+  'updater.check.noResult': 'a check always ends with an answer or a failure',
+  'updater.disabled.unguarded': 'the updater itself refuses every address that is not https',
+  'updater.download.noResult': 'a download always ends with a file or a failure',
+};
+
+test('every message is asked for somewhere', () => {
+  expect(unusedMessages()).toEqual(Object.keys(KEPT));
+});
