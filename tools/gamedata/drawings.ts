@@ -1,7 +1,7 @@
 // Draws the game's pictures as SVG from the tables in world.ts, with colours for the elements.
 import { catalogFiles } from './catalog.ts';
 import { capitals, type Glyph, glyphs } from './glyphs.ts';
-import { variantOf } from './lookups.ts';
+import { assetKey } from './lookups.ts';
 import { potentials } from './stats.ts';
 import { terms } from './terms.ts';
 import {
@@ -134,34 +134,22 @@ const rings = (id: number, [light]: Shades): string =>
     .concat('<circle cx="128" cy="112" r="14" fill="#fff"/>')
     .join('');
 
-/**
- * The letters that the application shows when a Champion's picture is missing: the first two of the name, or the first
- * of the name and of the title.
- */
-const monogramOf = (champion: Champion): string => {
-  const { name } = champion;
-  const second = variantOf(champion) ?? name.slice(1);
-  return `${name.slice(0, 1)}${second.slice(0, 1)}`.toUpperCase();
-};
+type Unit = Champion | (typeof otherUnits)[number];
 
-const initialsOf = (name: string): string => {
-  const words = name.toUpperCase().split(' ');
-  return words.length > 1 ? words.map((word) => word.slice(0, 1)).join('') : name.slice(0, 2).toUpperCase();
-};
+const unitOf = (id: number): Unit => [...champions, ...otherUnits].find((unit) => unit.id === id)!;
 
-const unitPicture = (shades: Shades, emblem: string, name: string): string =>
-  svg(256, backdrop(shades) + emblem + letters(name, 2.7, 128, 204));
+/** The first letter of each word of a unit's full name, or the first two of a single word. */
+const initialsOf = (unit: Unit): string => {
+  const key = assetKey(unit);
+  const words = key.split('_');
+  return words.length > 1 ? words.map((word) => word.charAt(0)).join('') : key.slice(0, 2);
+};
 
 const unitDrawing = (id: number): string => {
-  const champion = champions.find((unit) => unit.id === id);
-  if (champion !== undefined) {
-    const shades = elementShades[champion.element];
-    return unitPicture(shades, flower(id, shades), monogramOf(champion));
-  }
-  const other = otherUnits.find((unit) => unit.id === id)!;
-  const shades = elementShades[other.element];
-  const emblem = other.kind === 'orbital' ? rings(id, shades) : thorns(id, shades);
-  return unitPicture(shades, emblem, initialsOf(other.name));
+  const unit = unitOf(id);
+  const shades = elementShades[unit.element];
+  const emblem = !('kind' in unit) ? flower : unit.kind === 'orbital' ? rings : thorns;
+  return svg(256, backdrop(shades) + emblem(id, shades) + letters(initialsOf(unit), 2.7, 128, 204));
 };
 
 // Everything else: a frame for the kind, a colour, and a line drawing for the meaning
@@ -239,9 +227,7 @@ const meanings: readonly (readonly [word: string, glyph: Glyph])[] = [
   ['DAMAGE', 'flame'],
   ['ATK', 'sword'],
   ['BARRIER', 'shield'],
-  ['DEF_', 'shield'],
-  ['NST_DEF', 'shield'],
-  ['RATE_DEF', 'shield'],
+  ['DEF', 'shield'],
   ['SPD', 'chevrons'],
   ['SPEED', 'chevrons'],
   ['GAUGE', 'bolt'],
@@ -307,7 +293,7 @@ const percent = (id: string): string =>
 const skillDrawings = (): readonly Drawing[] => {
   const drawn = new Map<string, Drawing>();
   for (const { icon, unitIds } of Object.values(catalog.skills.skills)) {
-    const owner = [...champions, ...otherUnits].find(({ id }) => id === unitIds[0])!;
+    const owner = unitOf(unitIds[0]!);
     const move = moveGlyphs[icon.slice(icon.lastIndexOf('_') + 1)];
     if (move === undefined) throw new Error(`No drawing for ${icon}`);
     const svg = framed(elementShades[owner.element], tile, glyph(move));
@@ -333,7 +319,7 @@ const gearDrawings = (): readonly Drawing[] =>
 const potentialDrawing = ({ unitId, perLevel }: Potential): string => {
   const owner = champions.find(({ id }) => id === unitId);
   if (owner !== undefined) {
-    const name = letters(monogramOf(owner), 1.4, 32, 22);
+    const name = letters(initialsOf(owner), 1.4, 32, 22);
     return framed(elementShades[owner.element], disc, name);
   }
   const [stat] = Object.keys(perLevel);
@@ -420,7 +406,7 @@ export const drawings = (): readonly Drawing[] => [
     (potential): Drawing => ({ kind: 'potential', key: `${potential.id}`, svg: potentialDrawing(potential) }),
   ),
   ...breakSkills.map(({ id, unitId }): Drawing => {
-    const { element } = otherUnits.find((unit) => unit.id === unitId)!;
+    const { element } = unitOf(unitId);
     return {
       kind: 'break-skill',
       key: `BREAK_SKILL_${id}`,

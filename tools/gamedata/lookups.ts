@@ -8,7 +8,7 @@ import { type Champion, champions, type GearItem, type GearSlot, gearSets, other
 const keyOf = (name: string): string => name.toUpperCase().replace(/[^A-Z0-9]+/g, '_');
 
 /** The title of a Champion, such as "Summer", if a Champion with a lower id has the same name. Otherwise null. */
-export const variantOf = ({ id, name, title }: Champion): string | null =>
+const variantOf = ({ id, name, title }: Champion): string | null =>
   champions.some((other) => other.name === name && other.id < id) ? title : null;
 
 /** The key by which the game's assets name a unit. */
