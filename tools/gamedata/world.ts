@@ -404,6 +404,9 @@ export const otherUnits: readonly OtherUnit[] = [
 
 // Break Skills
 
+/** How many turns the domain of a Break Skill lasts. */
+export const domainLength = 5;
+
 export type BreakSkill = {
   readonly id: number;
   readonly unitId: number;
@@ -412,7 +415,7 @@ export type BreakSkill = {
   readonly maxLevel: 10;
   readonly cooldown: 8;
   readonly breakPoints: 3;
-  /** The domain deployed by the skill carries the skill's own id and lasts five turns. */
+  /** The domain deployed by the skill carries the skill's own id. */
   readonly domain: string;
 };
 

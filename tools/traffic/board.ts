@@ -1,10 +1,9 @@
 // The board of a fight: who still stands on it, what the teams have gathered, and how the server shows it.
-import { breakSkills } from '../gamedata/world.ts';
+import { breakSkills, domainLength } from '../gamedata/world.ts';
 import type { Value } from './encode.ts';
 import { alive, type Fighter, stateOf } from './fighter.ts';
 import type { ChosenBreakSkill, TeamName } from './types.ts';
 
-const DOMAIN_TURNS = 5;
 const NOVA_MAX = 12;
 export const NOVA_COST = 4;
 
@@ -80,7 +79,7 @@ export class Board {
     orbital.points = 0;
     orbital.cooldown = breakSkillOf(orbital).cooldown;
     orbital.domain = orbital.skillId;
-    orbital.domainTurns = DOMAIN_TURNS;
+    orbital.domainTurns = domainLength;
     orbital.uses += 1;
   }
 
