@@ -65,21 +65,17 @@ export function rederive(
 /** An attempt that fails is not tried again before the next revision. */
 function renew(context: CosmoContext, row: AttemptRow, schema: ProtocolSchema, revision: number): Outcome {
   const { driver } = context;
-  const stamp = () =>
-    driver
-      .prepare('UPDATE cosmo_attempts SET derived_revision = ? WHERE battle_uid = ?')
-      .run(revision, row.battle_uid);
+  let outcome: Outcome;
   try {
-    return driver.transaction(() => {
-      const outcome = rewrite(context, row, schema);
-      stamp();
-      return outcome;
-    });
+    outcome = driver.transaction(() => rewrite(context, row, schema));
   } catch {
     // Not logged here: the caller logs how many attempts failed.
-    stamp();
-    return 'failed';
+    outcome = 'failed';
   }
+  driver
+    .prepare('UPDATE cosmo_attempts SET derived_revision = ? WHERE battle_uid = ?')
+    .run(revision, row.battle_uid);
+  return outcome;
 }
 
 function rewrite(context: CosmoContext, row: AttemptRow, schema: ProtocolSchema): Outcome {
@@ -107,12 +103,11 @@ function rewrite(context: CosmoContext, row: AttemptRow, schema: ProtocolSchema)
 
 /** Keeps the old revision, so that an unchanged row is found equal. `renew` raises the revision afterwards. */
 function renewedRow(row: AttemptRow, attempt: PveAttempt, joined: boolean, at: string): AttemptRow {
-  const { account, conflict, frames_pruned_at, content_hash, imported_at, derived_revision } = row;
+  const { account, conflict, content_hash, imported_at, derived_revision } = row;
   const warnings = JSON.stringify(joined ? [...attempt.warnings, 'joined'] : attempt.warnings);
   return {
     ...attemptRow(attempt, account, at),
     conflict,
-    frames_pruned_at,
     content_hash,
     imported_at,
     derived_revision,
