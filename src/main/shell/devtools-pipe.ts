@@ -30,8 +30,8 @@ export class DevtoolsPipe {
   readonly #toBrowser: Writable;
   readonly #waiting = new Map<number, Waiting>();
   readonly #listeners = new Map<string, Listener[]>();
-  /** The parts of a message that has not come to its end. */
-  #parts: string[] = [];
+  /** What has come of a message that has not ended yet. */
+  #begun = '';
   #lastId = 0;
   #broken = false;
 
@@ -67,10 +67,10 @@ export class DevtoolsPipe {
 
   #read(text: string): void {
     const [more = '', ...next] = text.split(END);
-    this.#parts.push(more);
+    this.#begun += more;
     for (const begun of next) {
-      const message = JSON.parse(this.#parts.join('')) as Incoming;
-      this.#parts = [begun];
+      const message = JSON.parse(this.#begun) as Incoming;
+      this.#begun = begun;
       this.#take(message);
     }
   }
