@@ -1,5 +1,5 @@
 // Writes what was played as a capture file: the packets of every connection, in the order of their times.
-import { closeSync, ftruncateSync, openSync, writeFileSync } from 'node:fs';
+import { closeSync, fstatSync, ftruncateSync, openSync, writeFileSync } from 'node:fs';
 import { Rng } from '../../src/main/fixture/rng.ts';
 import { Conversation } from './conversation.ts';
 import { PacketFile } from './packet-file.ts';
@@ -13,12 +13,8 @@ export function writeCapture(
 ): void {
   const file = openSync(path, 'w');
   try {
-    let size = 0;
-    record(played, options, (bytes) => {
-      writeFileSync(file, bytes);
-      size += bytes.length;
-    });
-    if (options.cut !== undefined) ftruncateSync(file, size - options.cut);
+    record(played, options, (bytes) => writeFileSync(file, bytes));
+    if (options.cut !== undefined) ftruncateSync(file, fstatSync(file).size - options.cut);
   } finally {
     closeSync(file);
   }
