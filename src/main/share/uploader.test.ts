@@ -50,7 +50,7 @@ const open = (options: Partial<UploaderOptions> = {}) =>
 const staged = () => {
   const uploads = join(store.dataDir, 'uploads');
   const names = existsSync(uploads) ? readdirSync(uploads) : [];
-  return names.filter((name) => name !== 'refused.json' && !/^\.done-(?!0123456789ab)/.test(name));
+  return names.filter((name) => name !== 'refused.json' && !name.startsWith('.done-'));
 };
 const kinds = () => store.listShares().map(({ note }) => note);
 
@@ -259,14 +259,13 @@ test('a bundle that the intake finds invalid is not sent again', async () => {
     { note: 'upload-unconfirmed', matchIds: [first, second, third] },
   ]);
 
-  // Nothing tells which match it is: all of the bundle stay out, also after the next start.
-  const all = storeMatches(store, 5);
+  // Nothing tells which match it is: both new ones stay out, also after the next start.
+  storeMatches(store, 5);
   intake.faults.push(null, isInvalid(['$.installation: is not known']));
   expect(await open().uploader.run('manual')).toMatchObject({ state: 'up-to-date', refused: 3 });
   const sent = intake.requests.length;
   expect(await open().uploader.run('manual')).toMatchObject({ state: 'up-to-date', refused: 3 });
   expect(intake.requests).toHaveLength(sent);
-  expect(all).toContain(second);
 });
 
 test('a lost answer is asked for again, and sharing switched off lists what may have left', async () => {
@@ -378,6 +377,7 @@ test('a run tidies the folder first, and keeps what cannot be read for a moment'
   const { uploader, logged } = open();
   await uploader.run('manual');
   expect(staged().sort()).toEqual([kept!, 'c'.repeat(64), 'thesis'].sort());
+  expect(existsSync(join(uploads, '.done-0123456789ab'))).toBe(false);
   expect(logged.slice(0, 3)).toEqual(['upload.swept', 'upload.swept', 'upload.sweep-failed']);
 });
 
