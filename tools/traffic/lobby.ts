@@ -72,7 +72,7 @@ function logIn({ stage, random, account }: Evening): number {
     0.125,
   ]);
   // The first heartbeat tells the lobby connection from connections that only read rankings.
-  stage.ask(lobby, 200, [BigInt(Math.floor(stage.now / 1000))], 201, [0n, gameTime(stage.now)]);
+  stage.beat(lobby);
   stage.wait(400);
   const mail = [
     901n,

@@ -91,12 +91,13 @@ export class Stage {
       const connection = this.#heartbeats.indexOf(due);
       this.now = Math.max(this.now, due);
       this.#heartbeats[connection] = this.now + HEARTBEAT_MS * 1000;
-      this.#beat(connection);
+      this.beat(connection);
     }
     this.now = Math.max(this.now, until);
   }
 
-  #beat(connection: number): void {
+  /** Sends a heartbeat and its answer. */
+  beat(connection: number): void {
     const [request, answer] = HEARTBEATS[this.connections[connection]!.role];
     const clientTime = BigInt(Math.floor(this.now / 1000));
     this.send(connection, 'client', request, [clientTime]);
