@@ -55,18 +55,13 @@ export class BuildReports {
 }
 
 /**
- * Without a gear table, each piece belongs to the set that was recorded with it, and the catalog tells how many pieces
- * complete a set. The stat catalog lists the sets, as the view can only be asked for one at a time.
+ * Without a gear table, each piece belongs to the set that was recorded with it, and the game data tells how many pieces
+ * complete a set.
  */
-function setCatalogOf(gearTable: unknown, view: CatalogView): SetCatalog {
+function setCatalogOf(gearTable: unknown, { present }: CatalogView): SetCatalog {
   const context = equipSetContext(gearTable);
   if (Object.keys(context.itemToSet).length > 0) return { context, source: coded('buildsource.gearTable') };
-  const sets = Object.fromEntries(
-    Object.keys(statCatalog.equipment.sets).map((id) => {
-      const needParts = view.set(id)?.pieces ?? null;
-      return [id, needParts === null ? {} : { needParts }];
-    }),
-  );
-  const source = view.present ? 'buildsource.recordedIds' : 'buildsource.recordedIdsNoCatalog';
+  const sets = present ? statCatalog.equipment.sets : {};
+  const source = present ? 'buildsource.recordedIds' : 'buildsource.recordedIdsNoCatalog';
   return { context: { itemToSet: {}, sets, itemInfo: null }, source: coded(source) };
 }

@@ -61,7 +61,7 @@ export function writeSlice(
         'of it may not reproduce this match',
     );
   }
-  // The length is also returned if the slice could not be written.
+  // The length is returned even if the slice cannot be written now: a live capture writes it later.
   const encoded = { ...notWritten, bytes: bytes.length };
   try {
     const path = writeEvidence({
