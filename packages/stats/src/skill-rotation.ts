@@ -3,7 +3,7 @@ import { isPvpMode } from './combat-stats.ts';
 import { computeDamage, DEF_CONST_PVE, DEF_CONST_PVP } from './damage.ts';
 import type { CalculationMode, DamageFactor, SkillDamageFact, StatRecord } from './types.ts';
 
-/** What the rotation needs to know of a skill. */
+/** A skill that takes part in the rotation. A `SkillDamageFact` may be of any other slot, or deal no damage. */
 export interface RotationSkill {
   type: 'basic' | 'special' | 'ultimate';
   target?: string;

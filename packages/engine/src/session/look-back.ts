@@ -81,6 +81,7 @@ export class LookBack {
 
   #isStale({ interfaceId, tsResolution, arrivalTicks }: FrameEvent, now: FrameEvent): boolean {
     if (interfaceId !== now.interfaceId) return false;
+    // With another resolution, the frame belongs to an earlier capture in the same file.
     if (tsResolution !== now.tsResolution) return true;
     return ticksBetween(arrivalTicks, now.arrivalTicks, tsResolution) > this.#settings.lobbyLookbackSeconds;
   }
