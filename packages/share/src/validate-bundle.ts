@@ -67,8 +67,10 @@ function check(value: unknown): { findings: string[]; matchIds: string[] } {
     const id = isPlainObject(contribution) ? contribution.matchId : null;
     return typeof id === 'string' ? id : '';
   });
-  for (const id of repeated(matchIds)) {
-    findings.push(`$.contributions: match ${id} appears more than once`);
+  const seen = new Set<string>();
+  for (const id of matchIds) {
+    if (id !== '' && seen.has(id)) findings.push(`$.contributions: match ${id} appears more than once`);
+    seen.add(id);
   }
   const { createdAt, bundleVersion } = value;
   if (typeof createdAt === 'string' && !isCalendarInstant(createdAt)) {
@@ -77,16 +79,6 @@ function check(value: unknown): { findings: string[]; matchIds: string[] } {
   // Another version may sign other members.
   if (bundleVersion === BUNDLE_VERSION) findings.push(...signatureFindings(value, value.installation));
   return { findings, matchIds };
-}
-
-function repeated(matchIds: readonly string[]): Set<string> {
-  const seen = new Set<string>();
-  const again = new Set<string>();
-  for (const id of matchIds) {
-    if (id !== '' && seen.has(id)) again.add(id);
-    seen.add(id);
-  }
-  return again;
 }
 
 function signatureFindings(bundle: JsonObject, { publicKey }: JsonObject): string[] {
