@@ -50,7 +50,10 @@ export function updaterSentence(status: UpdaterStatus): string {
   }
 }
 
-/** The parameters for the texts. `inUse` tells them whether a pack is in use and whether its build is known. */
+/**
+ * The parameters for the texts. `inUse` tells them whether a pack is in use and whether its build is known. Each text words
+ * that itself, so that a language can fit it into the sentence.
+ */
 function inUseParams({ source, sequence, build }: CatalogPackStatus['inUse']) {
   const inUse = `${source === 'pack' ? 'pack' : 'carried'}${build === null ? '' : 'Build'}`;
   return { inUse, sequence: String(sequence), build: build ?? '' };
