@@ -17,7 +17,5 @@ export function measureContribution(contribution: RankedMatchContribution): Cont
 /** `text` is the contribution's canonical text. A caller has it already, and writing it takes time. */
 export function digestOfText(text: string, { clientBuild }: RankedMatchContribution): string {
   // The build that made it is no part of the digest: an update of the application changes no match.
-  const build = `"clientBuild":${JSON.stringify(clientBuild)},`;
-  const place = text.indexOf(build);
-  return sha256Hex(text.slice(0, place) + text.slice(place + build.length));
+  return sha256Hex(text.replace(`"clientBuild":${JSON.stringify(clientBuild)},`, ''));
 }
