@@ -18,8 +18,8 @@ export function migrateFile(
 ): MigratedFile {
   let preMigrationCopy: string | null = null;
   /**
-   * Runs after the checks, so that a refused database stays as it is, and before the migrations, which are written
-   * through the log as well.
+   * Runs after the checks, so that a refused database stays as it is, and before the migrations: a log that they began
+   * could lack the name by which `setForeignLogAside` knows it.
    */
   const ready = () => {
     restrictToOwner(path);
