@@ -37,7 +37,10 @@ export function contentHash(core: Core): string {
 
 // ---- The core as compact JSON, with its keys in alphabetical order. ----
 
-/** The same text as `pyJsonDumps` would give. Putting it together by hand makes storing a match 5 % faster. */
+/**
+ * The same text as `pyJsonDumps` would give, put together by hand: with `pyJsonDumps`, a long import once took longer
+ * than `npm run bench` allows.
+ */
 function coreText({ map, match_id, mode, opponent, self, self_won, winner_team }: Core): string {
   return (
     `{"map":${text(map)},"match_id":${text(match_id)},"mode":${text(mode)},` +
