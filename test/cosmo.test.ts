@@ -9,7 +9,9 @@ import { openCosmo } from '../src/main/cosmo/open.ts';
 import { CosmoSource } from '../src/main/cosmo/source.ts';
 import { Pipeline } from '../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
-import { playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
+import { writeCapture } from '../tools/traffic/capture.ts';
+import { playEvening } from '../tools/traffic/evening.ts';
+import { playLive } from '../tools/traffic/live.ts';
 import { captureFactory } from './deaf-capture.ts';
 import { needsRoot } from './this-computer.ts';
 

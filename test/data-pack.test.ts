@@ -14,7 +14,8 @@ import { copyGameData, editJson } from '../src/main/packs/test-pack.ts';
 import type { AppWindow } from '../src/main/shell/shell.ts';
 import { publishPack } from '../tools/release/publish-pack.ts';
 import { serveReleases } from '../tools/release/test-host.ts';
-import { playEvening, writeCapture } from '../tools/traffic/index.ts';
+import { writeCapture } from '../tools/traffic/capture.ts';
+import { playEvening } from '../tools/traffic/evening.ts';
 
 test('a pack that one run installs names the units of the next', async () => {
   const top = mkdtempSync(join(tmpdir(), 'orvane-data-pack-'));

@@ -9,13 +9,10 @@ import { outdatedSchemas, type Started, TestHome } from '../src/main/evidence/te
 import { Pipeline } from '../src/main/pipeline/pipeline.ts';
 import { protocol } from '../src/main/pipeline/test-pipeline.ts';
 import type { ImportOptions } from '../src/main/pipeline/types.ts';
-import {
-  type CaptureOptions,
-  type Played,
-  playEvening,
-  playScenario,
-  writeCapture,
-} from '../tools/traffic/index.ts';
+import { writeCapture } from '../tools/traffic/capture.ts';
+import { playEvening } from '../tools/traffic/evening.ts';
+import { playScenario } from '../tools/traffic/scenarios.ts';
+import type { CaptureOptions, Played } from '../tools/traffic/types.ts';
 import { windowsCannot } from './this-computer.ts';
 
 /** An evening with more matches than are announced, or have their fights read, together. */

@@ -6,8 +6,9 @@ import type { SessionMatch, SessionOptions } from '@orvane/engine';
 import { Store } from '@orvane/store';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { protocol } from '../src/main/pipeline/test-pipeline.ts';
+import { captureBytes } from '../tools/traffic/capture.ts';
 import { decodeCapture } from '../tools/traffic/decode.ts';
-import { captureBytes, playEvening } from '../tools/traffic/index.ts';
+import { playEvening } from '../tools/traffic/evening.ts';
 
 let dataDir: string;
 let store: Store;

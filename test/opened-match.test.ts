@@ -11,7 +11,9 @@ import { createCatalogView } from '../src/main/catalog/catalog-view.ts';
 import { decorateDetail, decorateSummary } from '../src/main/catalog/decorate.ts';
 import { redecodeSlice } from '../src/main/evidence/slices.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
-import { captureBytes, type PlayedMatch, playEvening } from '../tools/traffic/index.ts';
+import { captureBytes } from '../tools/traffic/capture.ts';
+import { playEvening } from '../tools/traffic/evening.ts';
+import type { PlayedMatch } from '../tools/traffic/types.ts';
 
 let store: Store;
 let played: PlayedMatch;

@@ -12,7 +12,11 @@ import { afterAll, beforeEach, describe, expect, test } from 'vitest';
 import { claimInstance } from '../src/main/shell/single-instance.ts';
 import { damaged } from '../test/damaged-files.ts';
 import { needs, needsRoot } from '../test/this-computer.ts';
-import { hearingOnlyThis, playEvening, playLive, playScenario, writeCapture } from './traffic/index.ts';
+import { writeCapture } from './traffic/capture.ts';
+import { hearingOnlyThis } from './traffic/deaf-dumpcap.ts';
+import { playEvening } from './traffic/evening.ts';
+import { playLive } from './traffic/live.ts';
+import { playScenario } from './traffic/scenarios.ts';
 
 const SCRIPT = fileURLToPath(new URL('import.ts', import.meta.url));
 const dataDir = mkdtempSync(join(tmpdir(), 'import-'));

@@ -10,7 +10,9 @@ import { fileURLToPath } from 'node:url';
 import type { CaptureStatus } from '@orvane/shared';
 import { Store } from '@orvane/store';
 import { openApplication } from './opened-application.ts';
-import { hearingOnlyThis, playEvening, playLive } from './traffic/index.ts';
+import { hearingOnlyThis } from './traffic/deaf-dumpcap.ts';
+import { playEvening } from './traffic/evening.ts';
+import { playLive } from './traffic/live.ts';
 
 const APPLICATION = fileURLToPath(new URL('../src/main/main.ts', import.meta.url));
 const RECORDED_WITHIN_MS = 30_000;

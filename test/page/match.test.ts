@@ -5,7 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { OpenedPage } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 import { goToScreen } from '../../tools/page/ways.ts';
-import type { PlayedMatch, PlayedSide } from '../../tools/traffic/index.ts';
+import type { PlayedMatch, PlayedSide } from '../../tools/traffic/types.ts';
 import { accessibilityFaults } from './accessibility.ts';
 import { openPage, withBrowser } from './browser.ts';
 import { type RecordedSeason, recordSeason } from './recorded-season.ts';

@@ -8,7 +8,9 @@ import { closeAll } from '../../src/main/application/quit.ts';
 import { createCatalogView } from '../../src/main/catalog/catalog-view.ts';
 import { runtimeFacts } from '../../src/main/contracts/runtime.ts';
 import { PROTOCOL_FOLDER } from '../../src/main/pipeline/protocol.ts';
-import { captureBytes, type PlayedMatch, playSeason } from '../../tools/traffic/index.ts';
+import { captureBytes } from '../../tools/traffic/capture.ts';
+import { playSeason } from '../../tools/traffic/scenarios.ts';
+import type { PlayedMatch } from '../../tools/traffic/types.ts';
 
 export interface RecordedSeason {
   record: PlayerRecord;

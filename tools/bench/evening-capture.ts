@@ -4,7 +4,9 @@ import { closeSync, mkdtempSync, openSync, rmSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { packetBlocks } from '../../src/main/pipeline/test-pipeline.ts';
-import { captureBytes, type Played, playEvening } from '../traffic/index.ts';
+import { captureBytes } from '../traffic/capture.ts';
+import { playEvening } from '../traffic/evening.ts';
+import type { Played } from '../traffic/types.ts';
 
 const FILE_BYTES = 500e6;
 /** The payload of a full packet, in bytes. */

@@ -10,7 +10,9 @@ import { fileURLToPath } from 'node:url';
 import { Store } from '@orvane/store';
 import { Pipeline } from '../../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
-import { hearingOnlyThis, playLive, playScenario } from '../traffic/index.ts';
+import { hearingOnlyThis } from '../traffic/deaf-dumpcap.ts';
+import { playLive } from '../traffic/live.ts';
+import { playScenario } from '../traffic/scenarios.ts';
 import { heldAfter } from './long-evening.ts';
 import { type Measurement, withinLimit } from './measurement.ts';
 

@@ -8,7 +8,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { scripted } from '../../src/main/pipeline/test-capture.ts';
 import { openPipeline } from '../../src/main/pipeline/test-pipeline.ts';
-import { playEvening, writeCapture } from '../traffic/index.ts';
+import { writeCapture } from '../traffic/capture.ts';
+import { playEvening } from '../traffic/evening.ts';
 
 /** The memory of heap and buffers in MB, after each of these numbers of live matches. */
 export function heldAfter(matches: readonly number[]): number[] {

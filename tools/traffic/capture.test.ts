@@ -4,14 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, describe, expect, test } from 'vitest';
 import { needs } from '../../test/this-computer.ts';
-import {
-  type CaptureOptions,
-  captureBytes,
-  type Played,
-  playScenario,
-  type Sender,
-  writeCapture,
-} from './index.ts';
+import { captureBytes, writeCapture } from './capture.ts';
+import { playScenario } from './scenarios.ts';
+import type { CaptureOptions, Played, Sender } from './types.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'traffic-'));
 afterAll(() => rmSync(folder, { recursive: true }));

@@ -2,7 +2,7 @@ import { DecodeError, decodeSchemaPacket, type ProtocolSchema } from '@orvane/ca
 import { expect, test } from 'vitest';
 import { protocolOf } from '../gamedata/protocol.ts';
 import { createProtocol, type Value } from './encode.ts';
-import { playScenario } from './index.ts';
+import { playScenario } from './scenarios.ts';
 
 /** Gives a protocol with one packet, 1, that has one field. */
 const single = (type: string): ProtocolSchema => ({

@@ -5,7 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { needsRoot } from '../../test/this-computer.ts';
-import { PLAYED_HERE, playLive, playScenario } from './index.ts';
+import { PLAYED_HERE, playLive } from './live.ts';
+import { playScenario } from './scenarios.ts';
 
 test('a running capture sees the frames as they were played', async () => {
   needsRoot();

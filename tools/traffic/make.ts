@@ -1,15 +1,9 @@
 // Makes traffic from the command line, into a file or over real sockets.
 import { parseArgs } from 'node:util';
-import {
-  type CaptureOptions,
-  type Played,
-  playLive,
-  playScenario,
-  playSeason,
-  SCENARIOS,
-  type ScenarioName,
-  writeCapture,
-} from './index.ts';
+import { writeCapture } from './capture.ts';
+import { playLive } from './live.ts';
+import { playScenario, playSeason, SCENARIOS, type ScenarioName } from './scenarios.ts';
+import type { CaptureOptions, Played } from './types.ts';
 
 const USAGE = `Usage: npx node tools/traffic/make.ts [--scenario=evening] --out=FILE [options]
        npx node tools/traffic/make.ts [--scenario=evening] --live [--speed=1]

@@ -1,15 +1,9 @@
 // Packets stand here by their ids: `tools/gamedata/protocol.ts` has their names.
 import { expect, test } from 'vitest';
+import { captureBytes } from './capture.ts';
 import { decodeCapture } from './decode.ts';
-import {
-  captureBytes,
-  playScenario,
-  playSeason,
-  SCENARIOS,
-  type ScenarioName,
-  withUndecodable,
-  withUnknown,
-} from './index.ts';
+import { withUndecodable, withUnknown } from './faults.ts';
+import { playScenario, playSeason, SCENARIOS, type ScenarioName } from './scenarios.ts';
 
 const names = Object.keys(SCENARIOS) as ScenarioName[];
 

@@ -13,7 +13,9 @@ import { encodePcapng, PcapngFeeder } from '@orvane/capture';
 import { openDriver } from '@orvane/store';
 import { expect, test, vi } from 'vitest';
 import { windowsCannot } from '../../../test/this-computer.ts';
-import { captureBytes, playEvening, playScenario } from '../../../tools/traffic/index.ts';
+import { captureBytes } from '../../../tools/traffic/capture.ts';
+import { playEvening } from '../../../tools/traffic/evening.ts';
+import { playScenario } from '../../../tools/traffic/scenarios.ts';
 import { openPipeline, packetBlocks, playedSchema, protocol, SAMPLE } from './test-pipeline.ts';
 import type { PipelineEvents } from './types.ts';
 
