@@ -1,7 +1,7 @@
 // Keeps the write-ahead log of a lost database away from the copy that a player put in its place.
 import { closeSync, openSync, readdirSync, readSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { errorCode, renameRetrying } from '@orvane/base';
+import { renameRetrying, unlessMissing } from '@orvane/base';
 
 /** Where a database's header says how the file is written: 1 for a rollback journal, 2 for a write-ahead log. */
 const MODES = { at: 18, rollbackJournal: 1, log: 2 };
@@ -96,7 +96,8 @@ function* namesIn(path: string, header: Buffer): Generator<number, void> {
     ) {
       addWords(sums, words.subarray(0, 2));
       addWords(sums, words.subarray(FRAME_HEADER_BYTES / 4));
-      // SQLite stops reading here, too. The rest was cut off while it was written, or is left over from an earlier log.
+      // SQLite stops reading here, too. The rest is left over from an earlier log, or was cut off while it was written.
+      // Only the checksum tells the latter: the frame's header can be new, and its page an earlier one with an old name.
       if (frame.readInt32BE(16) !== sums[0] || frame.readInt32BE(20) !== sums[1]) return;
       if (frame.readUInt32BE(0) !== FIRST_PAGE) continue;
       yield page.readUInt32BE(NAME_AT);
@@ -122,14 +123,9 @@ function addWords(sums: Sums, words: Int32Array): void {
 
 /** The first bytes of a file: fewer when it is shorter, none when it is absent. */
 function startOf(path: string, length: number): Buffer {
-  let file: number;
-  try {
-    file = openSync(path, 'r');
-  } catch (error) {
-    // Another process removes its log when it closes the database, which can be right now.
-    if (errorCode(error) === 'ENOENT') return Buffer.alloc(0);
-    throw error;
-  }
+  // Another process removes its log when it closes the database, which can be right now.
+  const file = unlessMissing(() => openSync(path, 'r'));
+  if (file === null) return Buffer.alloc(0);
   try {
     const start = Buffer.alloc(length);
     return start.subarray(0, readSync(file, start, 0, length, 0));
