@@ -38,6 +38,7 @@ const FORCING = [
 
 /** Without a roll context, the hits were not rolled, so no roll is shown for them. */
 export function foldHits(hits: readonly HitRecord[], rolled: RollContext | null = null): TargetFold[] {
+  // Looked for once, not for each target: in a forged fight, an attacker with 100,000 buffs may hit hundreds.
   const byAttacker = rolled ? forcedRolls('attacker', rolled.attackerUnitId, rolled) : [];
   return [...Map.groupBy(hits, (hit) => hit.targetUnitId)].map(([unitId, taken]) => {
     const outcomes = taken.map((hit) => hit.outcome);

@@ -27,8 +27,8 @@ const ROW_HEIGHT = 91;
 export function OpponentsScreen({ visible, onOpen }: OpponentsScreenProps) {
   const { data, error, reload } = useAsync(() => orvane().opponents.list(), 'opponents');
   useIpcEvent('matches:changed', reload);
-  // Loads the list again on the way back from an opponent, whose note may have changed. The returned function is called
-  // when `visible` changes.
+  // Loads the list again on the way back from an opponent, whose note may have changed. An effect's cleanup does that, as
+  // the effect itself would also run at first, when `useAsync` loads the list anyway.
   useEffect(() => (visible ? undefined : reload), [visible, reload]);
   const list = useRef<HTMLDivElement>(null);
   const now = useNow();
