@@ -9,7 +9,7 @@ import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { errorMessage } from '@orvane/base';
 import { DevtoolsPipe } from './devtools-pipe.ts';
-import { ShellError } from './shell.ts';
+import { ShellError, type WindowOptions } from './shell.ts';
 import { passingFolder, thisUser, type UserSystem } from './user-system.ts';
 
 /** The first version with everything that the page and the window's own document use. */
@@ -35,13 +35,7 @@ const UNUSED_FEATURES = [
   'msForceBrowserSignIn',
 ];
 
-interface BrowserOptions {
-  title: string;
-  width: number;
-  height: number;
-  profile: string;
-  hidden: boolean;
-}
+type BrowserOptions = Pick<WindowOptions, 'title' | 'width' | 'height' | 'profile' | 'hidden'>;
 
 export interface BrowserProcess {
   name: string;

@@ -59,7 +59,7 @@ export async function openBrowserSession(
   hear: Hear,
 ): Promise<BrowserSession> {
   const files = await readOwnFiles();
-  const browser = await startBrowser(program, { ...options, hidden: options.hidden ?? false });
+  const browser = await startBrowser(program, options);
   try {
     return await loadDocuments(browser, files, options, hear);
   } catch (error) {
