@@ -8,6 +8,7 @@ export { oneAfterAnother } from './src/one-after-another.ts';
 export { isPlainObject } from './src/plain-object.ts';
 export { plausibleNow } from './src/plausible-now.ts';
 export { type CommandResult, type CommandRunner, runCommand } from './src/run-program.ts';
+export { textAsc } from './src/text-order.ts';
 export {
   POWERSHELL_EXE,
   powerShellArgs,

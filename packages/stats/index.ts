@@ -1,5 +1,5 @@
 export { type ChampionFold, ChampionTally } from './src/builds/champion-fold.ts';
-export { type CountRecord, textAsc } from './src/builds/counts.ts';
+export type { CountRecord } from './src/builds/counts.ts';
 export { GATES } from './src/builds/gates.ts';
 export { foldLocalBuilds, keptBuilds, playerOf } from './src/builds/local.ts';
 export { bandOf, RANKED_TOP_BAND_MIN_RATING } from './src/builds/ranked.ts';

@@ -1,6 +1,7 @@
 // Looks through all stored matches for those that can be shared. Each verdict is kept until its match changes.
 
 import { setImmediate } from 'node:timers/promises';
+import { textAsc } from '@orvane/base';
 import type { MatchForSharing } from '@orvane/store';
 import { type BundleOptions, type WrittenBundle, writeBundle } from './bundle.ts';
 import {
@@ -128,12 +129,10 @@ type Placed = Pick<ShareableMatch, 'playedAt' | 'matchId'>;
 
 /** By the minute, then by the number of the match. */
 export function compareContributions(a: Placed, b: Placed): number {
-  if (a.playedAt !== b.playedAt) return a.playedAt < b.playedAt ? -1 : 1;
-  return compareIds(a.matchId, b.matchId);
+  return textAsc(a.playedAt, b.playedAt) || compareIds(a.matchId, b.matchId);
 }
 
 /** Decimal texts by their value. */
 export function compareIds(a: string, b: string): number {
-  if (a.length !== b.length) return a.length - b.length;
-  return a < b ? -1 : a > b ? 1 : 0;
+  return a.length - b.length || textAsc(a, b);
 }

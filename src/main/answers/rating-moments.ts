@@ -1,5 +1,5 @@
 // Makes the player's ratings out of their stored sightings, and tells what a match did to the rating.
-import { textAsc } from '@orvane/stats';
+import { textAsc } from '@orvane/base';
 import { containingWeek } from '@orvane/store';
 import type { RatingSighting } from '@orvane/store/types';
 import type { RatingFacts } from '../catalog/decorate.ts';

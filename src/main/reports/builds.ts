@@ -1,4 +1,5 @@
 // Makes the builds report out of what the Champions' builds add up to, with names and pictures put in.
+import { textAsc } from '@orvane/base';
 import type {
   BuildCard,
   BuildPattern,
@@ -19,7 +20,6 @@ import {
   RANKED_TOP_BAND_MIN_RATING,
   round1,
   type SetContext,
-  textAsc,
 } from '@orvane/stats';
 import type { BuildDenominators, LinedUpBuild, StoredUnitBuild } from '@orvane/store/types';
 import type { CatalogView } from '../catalog/view-types.ts';

@@ -1,6 +1,7 @@
 // Folds a season's boards into one cell per boss: how its teams did, and how each unit was built.
+import { textAsc } from '@orvane/base';
 import { addUnitRow, type BandAcc, bandBlockOf, newBandAcc, type RowContext } from './band-block.ts';
-import { type Counts, inc, objFromMap, textAsc } from './counts.ts';
+import { type Counts, inc, objFromMap } from './counts.ts';
 import { percentile, round1, roundScore } from './rounding.ts';
 import type { BandStats, BossBuildsDoc, BuildUnit, Composition, Era, UsableTeam } from './types.ts';
 

@@ -1,4 +1,5 @@
 // Counting tables, and the orders in which their entries are written and ranked.
+import { textAsc } from '@orvane/base';
 
 /** How often each key was counted. Numbers are kept as their decimal texts. */
 export type Counts = Map<string, number>;
@@ -50,12 +51,6 @@ export function objFromMap<Value, Written = Value>(
 export function keyAsc(a: string, b: string): number {
   const difference = Number(a) - Number(b);
   return Number.isFinite(difference) && difference !== 0 ? difference : textAsc(a, b);
-}
-
-/** By UTF-16 code units. */
-export function textAsc(a: string, b: string): number {
-  if (a === b) return 0;
-  return a < b ? -1 : 1;
 }
 
 /** The most frequent entries; of equal ones those with the lower key. */

@@ -1,4 +1,5 @@
 // The players that the collecting player has faced, each with the record of their matches.
+import { textAsc } from '@orvane/base';
 import type { OpponentHistory, OpponentRecord } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger } from '../driver.ts';
@@ -50,7 +51,7 @@ export function opponentRecords({ driver }: StoreContext): OpponentRecord[] {
       const sum = faced.get(uid);
       return sum ? [recordOf(facts, sum)] : [];
     })
-    .sort((a, b) => compare(b.lastSeen, a.lastSeen) || compare(a.pseudonym, b.pseudonym));
+    .sort((a, b) => textAsc(b.lastSeen, a.lastSeen) || textAsc(a.pseudonym, b.pseudonym));
 }
 
 function recordOf(facts: PlayerFacts, sum: FacedSum): OpponentRecord {
@@ -66,8 +67,4 @@ function recordOf(facts: PlayerFacts, sum: FacedSum): OpponentRecord {
     newest: { starLinkLevel: newest.starLinkLevel, rating: newest.rating },
     fielded: fielded.sort((a, b) => b.count - a.count || a.templateId - b.templateId),
   };
-}
-
-function compare(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0;
 }
