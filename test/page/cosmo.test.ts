@@ -45,6 +45,10 @@ async function openAttempts(): Promise<void> {
   await window.settled();
 }
 
+async function openSettings(): Promise<void> {
+  await window.page.click('[data-rail] [data-screen="settings"]');
+}
+
 test('a filter asks for its own attempts, and one that is opened leads back to them', async () => {
   const { page } = window;
   await openAttempts();
@@ -151,7 +155,7 @@ test('runs stay open when older and newer attempts come, and the keyboard goes t
 
 test('a number of days counts once it is typed, not when the window is left', async () => {
   const { page } = window;
-  await page.click('[data-rail] [data-screen="settings"]');
+  await openSettings();
   await page.getByLabel('Keep them for a number of days').check();
   const days = page.locator('.cosmo-retention input[type="number"]');
   expect([await days.inputValue(), await days.getAttribute('placeholder')]).toEqual(['', '90']);
@@ -202,6 +206,7 @@ test.each(
   ),
 )('"%s" with a number drops no frame when %s takes it back', async (choice, _way, change) => {
   const { page } = window;
+  await openSettings();
   await page.getByLabel(choice).check();
   await page.locator('.cosmo-retention input[type="number"]').pressSequentially('3');
   asked.length = 0;
@@ -212,6 +217,7 @@ test.each(
 
 test('a choice stays shown while it is saved, the next click counts, and a refused number gives way', async () => {
   const { page } = window;
+  await openSettings();
   const days = page.getByLabel('Days to keep').last();
   const isKept = page.getByLabel('Keep my Cosmo Gate attempts');
   const hold = Promise.withResolvers<void>();
@@ -268,6 +274,7 @@ test.each<[string, Partial<CosmoHealth>, string]>([
 test('erasing asks first, and then nothing is left', async () => {
   const { page } = window;
   const { total } = await sample.answer('cosmo.attempts');
+  await openSettings();
   await page.getByRole('button', { name: 'Erase all Cosmo Gate records' }).click();
   const keep = page.getByRole('button', { name: 'Keep them' });
   const { y, height } = (await keep.boundingBox())!;

@@ -7,7 +7,7 @@ import { cleanFields, endsMidLine, fileLine, type Log } from '../log/json-lines.
 
 export interface LocalOnlyLog {
   log: Log;
-  /** How many lines could not be written. */
+  /** How many lines could not be written. Only tests ask so far. */
   dropped(): number;
 }
 
