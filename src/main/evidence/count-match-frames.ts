@@ -1,4 +1,5 @@
-// Counts the frames of matches that were stored without that number.
+// Counts the frames of matches that were stored without that number. The store needs it to tell which of two copies of a
+// match holds more.
 import { decodeAgain, type PassContext, storedSlice } from './slice-pass.ts';
 
 const MATCH_FRAMES_SETTING = 'match_frames_backfill';
