@@ -46,6 +46,7 @@ export async function redecodeStored(context: PassContext): Promise<void> {
     // Matches that are missing in the history come first.
     slices: [
       ...waiting,
+      // The stored key says that it is a match: the others here are slices.
       ...matches.map((match) => ({ ...storedSlice(match), key: `match:${match.matchId}` })),
     ],
     report,

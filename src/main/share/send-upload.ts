@@ -35,13 +35,13 @@ export async function pushUpload(
   signal: AbortSignal,
 ): Promise<number> {
   const { staging, intake, share } = context;
-  const { progress, upload, sha256, dir } = staged;
-  if (progress.recorded || progress.refused) {
+  const { upload, sha256, dir } = staged;
+  if (staged.progress.recorded || staged.progress.refused) {
     await staging.retire(dir);
     return 0;
   }
   const isExpired = share.now().getTime() - Date.parse(upload.preparedAt) > STAGED_EXPIRY_MS;
-  if (isExpired && !progress.bundleAttempted) return putAway(context, staged, 'upload.expired');
+  if (isExpired && !staged.progress.bundleAttempted) return putAway(context, staged, 'upload.expired');
   const manifest = staging.manifest(staged);
   if (manifest === null) {
     return discard(context, staged, 'its evidence manifest is not the one staged');
@@ -57,7 +57,7 @@ export async function pushUpload(
     if (action.kind === 'bundle') {
       const bundle = staging.bundle(staged);
       if (bundle === null) return discard(context, staged, 'its bundle file is not the bytes staged');
-      if (!progress.bundleAttempted && !staging.writeProgress(staged, { bundleAttempted: true })) {
+      if (!staged.progress.bundleAttempted && !staging.writeProgress(staged, { bundleAttempted: true })) {
         throw new UploadStop('error', stopMessage('progress-not-saved'));
       }
       action = responseAction('bundle', await intake.putBundle(bundle, sha256, signal), share.now());
@@ -94,7 +94,7 @@ async function act(
       share.log('warn', 'upload.stopped', { file, reason: action.message.text });
       throw failedAttempt(context, staged, action.message);
     case 'bundle':
-      // The intake would have to ask again for a bundle that it has just got, which the protocol does not allow.
+      // Never comes here: only an answer to the manifest means this, and `pushUpload` has then sent the bundle.
       throw new UploadStop('error', stopMessage('protocol'));
   }
 }
@@ -129,7 +129,7 @@ function record(context: PushContext, staged: StagedEntry, { matchIds }: StagedM
 
 function shareRow(
   { share, origin }: PushContext,
-  { dir, sha256, upload }: StagedEntry,
+  { dir, upload }: StagedEntry,
   matchIds: string[],
 ): ShareRecordInput {
   // The bundle's file may be gone by now, though the intake has got it.
@@ -140,7 +140,6 @@ function shareRow(
     schemaVersion: CONTRIBUTION_SCHEMA_VERSION,
     matchIds,
     bytes: upload.bytes,
-    bundleSha256: sha256,
     publicKey: installation?.publicKey ?? share.keypair().publicKey,
     appVersion: installation?.appVersion ?? share.appVersion,
   };
