@@ -153,7 +153,10 @@ export interface SheetFigure {
   inGame: number | null;
 }
 
-/** One source of a stat, or the sum of the rows above. */
+/**
+ * One source of a stat, or the sum of the rows above. The page words it by its `key`, and shows the English `label` and
+ * `note` only where it has no words for that key.
+ */
 export interface SheetLedgerRow {
   key: string;
   label: string;

@@ -10,23 +10,13 @@ const FORMS: Readonly<Record<Final, readonly string[]>> = {
   vowel: ['는', '가', '를', '와', '로', '나'],
 };
 
-/** The last sounds of Korean numbers: of the digits 0 to 9; of ten, hundred and thousand; of the powers of 10,000. */
-const DIGIT_FINAL: readonly Final[] = [
-  'consonant',
-  'rieul',
-  'vowel',
-  'consonant',
-  'vowel',
-  'vowel',
-  'consonant',
-  'rieul',
-  'rieul',
-  'vowel',
-];
+// How Korean numbers end: the digits 0 to 9; ten, hundred and thousand; the powers of 10,000.
+const DIGIT_FINAL = [...'영일이삼사오육칠팔구'].map(syllableFinal);
 const PLACE_FINAL: Final = 'consonant';
-const MYRIAD_FINAL: readonly Final[] = ['consonant', 'consonant', 'vowel', 'consonant'];
+const MYRIAD_FINAL = [...'만억조경'].map(syllableFinal);
 
-// While a message is formatted, each pair is replaced by one of Unicode's noncharacters, which no real text uses.
+// While a message is formatted, each pair is replaced by one of Unicode's noncharacters, which no real text uses: a pair
+// in a value, such as a player's name, then stays as it is.
 const FIRST_MARK = 0xfdd0;
 const MARKS = /[\uFDD0-\uFDEF]/g;
 
@@ -56,10 +46,11 @@ export function resolveParticles(text: string, before = ''): string {
 function finalSound(text: string): Final | null {
   const number = /(\d[\d,]*)(\.\d+)?$/.exec(text);
   if (number !== null) return numberFinal(number[1] ?? '', number[2]);
-  return syllableFinal(text.charCodeAt(text.length - 1));
+  return syllableFinal(text.slice(-1));
 }
 
-function syllableFinal(code: number): Final | null {
+function syllableFinal(syllable: string): Final | null {
+  const code = syllable.charCodeAt(0);
   if (!(code >= 0xac00 && code <= 0xd7a3)) return null;
   const final = (code - 0xac00) % 28;
   if (final === 0) return 'vowel';
