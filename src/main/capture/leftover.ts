@@ -24,10 +24,6 @@ export interface LeftoverEnv {
   kill: (pid: number, signal: NodeJS.Signals) => void;
 }
 
-export function defaultLeftoverEnv(): LeftoverEnv {
-  return { platform: process.platform, run: runCommand, kill: (pid, signal) => process.kill(pid, signal) };
-}
-
 /** Without the record, a capture that a crash leaves running is not found later. Nothing else is lost. */
 export function writeChildPid(path: string, record: ChildPidRecord): void {
   try {
@@ -69,9 +65,8 @@ function removeRecord(path: string): void {
 /** Ends the recorded capture when its application is gone. Null when there was nothing to end or to report. */
 export async function endLeftoverDumpcap(
   path: string,
-  replacements: Partial<LeftoverEnv> = {},
+  { platform = process.platform, run = runCommand, kill = process.kill }: Partial<LeftoverEnv> = {},
 ): Promise<LeftoverResult | null> {
-  const { platform, run, kill } = { ...defaultLeftoverEnv(), ...replacements };
   // Windows has no `ps`, and no record is written there.
   if (platform === 'win32') return null;
   const record = readChildPid(path);

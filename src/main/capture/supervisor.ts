@@ -14,7 +14,6 @@ import { JoinedOutput } from './joined-output.ts';
 import {
   clearChildPid,
   DUMPCAP_PID_FILE,
-  defaultLeftoverEnv,
   endLeftoverDumpcap,
   type LeftoverEnv,
   writeChildPid,
@@ -86,7 +85,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   readonly #restart: RestartPolicy;
   readonly #stopTimeouts: StopTimeouts;
   readonly #pidPath: string | null;
-  readonly #system: LeftoverEnv;
+  readonly #system: Partial<LeftoverEnv>;
   readonly #startProcess: ProcessStarter;
   /** Has no log: the pipeline listens, and logs these events itself. */
   readonly #listeners = new Listeners<SupervisorEvents>(() => {});
@@ -113,7 +112,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     this.#captureFilter = captureFilter;
     this.#restart = { ...DEFAULT_RESTART_POLICY, ...options.restart };
     this.#stopTimeouts = { ...DEFAULT_STOP_TIMEOUTS, ...options.stopTimeouts };
-    this.#system = { ...defaultLeftoverEnv(), ...options.system };
+    this.#system = { platform: process.platform, ...options.system };
     const pidPath =
       options.pidPath === undefined ? join(dirname(logPath), DUMPCAP_PID_FILE) : options.pidPath;
     this.#pidPath = this.#system.platform === 'win32' ? null : pidPath;
