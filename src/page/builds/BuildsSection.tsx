@@ -142,6 +142,7 @@ function CardToggle({ champion, gates, shown, onToggle }: CardToggleProps) {
   return (
     <Button
       look="row"
+      className="opens"
       aria-expanded={shown}
       aria-controls={shown ? cardId(champion) : undefined}
       onClick={() => onToggle(champion.unit.templateId)}

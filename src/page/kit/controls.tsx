@@ -22,7 +22,7 @@ export function Button(props: ButtonProps) {
       type={type}
       aria-disabled={disabled || undefined}
       onClick={disabled ? (event) => event.preventDefault() : onClick}
-      className={`button ${look === 'row' ? `opens ${className}` : className}`}
+      className={`button ${className}`}
       data-look={look}
       data-small={small || undefined}
     />
