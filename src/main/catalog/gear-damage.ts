@@ -32,14 +32,13 @@ export function damageFactsOf(
   { templateId, skillLevels }: Pick<StoredUnitDetail, 'templateId' | 'skillLevels'>,
   view: CatalogView,
 ): SkillDamageFact[] {
-  const told = (view.unit(templateId)?.skills ?? [])
-    .map((skillId) => view.skill(skillId))
-    .filter((skill) => skill?.damage !== undefined);
-  const facts = told.flatMap((skill): SkillDamageFact[] => {
+  const skills = (view.unit(templateId)?.skills ?? []).map((skillId) => view.skill(skillId));
+  const facts = skills.flatMap((skill): SkillDamageFact[] => {
     if (!skill?.damage) return [];
     const { factor, target, hitCount, cooldown, dmgBonusByLevel } = skill.damage;
     const level = levelInSlot(skillLevels, skill.slot);
     return [{ slot: skill.slot ?? '', factor, target, hitCount, cooldown, dmgBonusByLevel, level }];
   });
-  return told.length > 0 && facts.length === 0 ? [NO_DAMAGE] : facts;
+  if (facts.length > 0) return facts;
+  return skills.some((skill) => skill?.damage === null) ? [NO_DAMAGE] : [];
 }
