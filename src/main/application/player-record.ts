@@ -126,7 +126,10 @@ export function openPlayerRecord({
   return { source, attempts, store, pipeline, share, closing };
 }
 
-/** Ends a capture program that a killed application left running. Only the first capture has to wait for that. */
+/**
+ * Ends a capture program that a killed application left running. A new capture would do so too, but the player may
+ * start none. Only the first capture has to wait for that.
+ */
 function afterLeftover(pidFile: string, log: Log): CaptureFactory {
   const checked = endLeftoverDumpcap(pidFile).then((leftover) => {
     if (leftover === null) return;
