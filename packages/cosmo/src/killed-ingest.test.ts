@@ -11,7 +11,7 @@ const SCRIPT = new URL('./test-killed-ingest.ts', import.meta.url);
 const KILLS = 3;
 
 test('a killed process leaves every attempt whole or absent, and loses none that was stored', async () => {
-  using at = openTestStore({ identityKey: new Uint8Array(32) });
+  using at = openTestStore();
   at.store.close();
   const [whole] = recordAttempts(playAttempts([{}])).attempts;
   const frames = whole!.frames.slice(0, 20);
