@@ -3,6 +3,7 @@ export { canonicalText, sha256Hex } from './src/canonical-json.ts';
 export { makeFolder, syncFile, syncFolder } from './src/durable-files.ts';
 export { errorCode, errorMessage, fileErrorText } from './src/error-text.ts';
 export { firstPast } from './src/halving-search.ts';
+export { languageOfTag } from './src/language-tag.ts';
 export { unlessMissing } from './src/missing-file.ts';
 export { oneAfterAnother } from './src/one-after-another.ts';
 export { isPlainObject } from './src/plain-object.ts';

@@ -1,4 +1,5 @@
 // The languages of the game data: which one a language tag means, and which text of an entry is shown.
+import { languageOfTag } from '@orvane/base';
 
 /** The languages in which the game data names things. */
 export const CATALOG_LOCALES = ['en', 'ko', 'ja', 'zh-CN', 'zh-TW', 'th', 'id', 'vi'] as const;
@@ -8,9 +9,6 @@ export const DEFAULT_LOCALE: CatalogLocale = 'en';
 
 /** The game's own words by language. A missing, null or empty one is no text. */
 export type LocalizedText = Readonly<Partial<Record<CatalogLocale, string | null>>>;
-
-/** The regions that write Chinese in the traditional script. */
-const TRADITIONAL_REGIONS: readonly string[] = ['tw', 'hk', 'mo'];
 
 /** Each Chinese script stands in for the other. */
 const OTHER_CHINESE: Readonly<Partial<Record<CatalogLocale, CatalogLocale>>> = {
@@ -24,13 +22,8 @@ function isCatalogLocale(tag: string): tag is CatalogLocale {
 
 /** The data language that a system's or a player's language tag means. */
 export function normalizeLocale(tag: string | null | undefined): CatalogLocale {
-  const [language = '', ...subtags] = (tag ?? '').trim().toLowerCase().replaceAll('_', '-').split('-');
-  if (language !== 'zh') return isCatalogLocale(language) ? language : DEFAULT_LOCALE;
-  // A single letter opens an extension, such as one for the calendar, which tells nothing of the script.
-  const extension = subtags.findIndex((subtag) => subtag.length === 1);
-  const core = extension < 0 ? subtags : subtags.slice(0, extension);
-  if (core.includes('hans')) return 'zh-CN';
-  return core.some((subtag) => subtag === 'hant' || TRADITIONAL_REGIONS.includes(subtag)) ? 'zh-TW' : 'zh-CN';
+  const language = languageOfTag(tag ?? '');
+  return isCatalogLocale(language) ? language : DEFAULT_LOCALE;
 }
 
 /** The text in the language, else in the other Chinese script, else in English. */

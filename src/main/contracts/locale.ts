@@ -1,4 +1,5 @@
 // Which languages the application speaks: from the system, the launch options and the settings.
+import { languageOfTag } from '@orvane/base';
 import {
   type InterfaceLocale,
   isLocale,
@@ -18,15 +19,10 @@ export interface LaunchLocale {
   ui: InterfaceLocale;
 }
 
-/** The data language for a language tag, also one written as "zh_TW"; null when the game data has none for it. */
+/** The data language for a language tag; null when the game data has none for it. */
 export function matchLocale(tag: string): Locale | null {
-  const [language = '', ...subtags] = tag.trim().toLowerCase().replaceAll('_', '-').split('-');
-  if (language !== 'zh') return isLocale(language) ? language : null;
-  // After a one-letter subtag come extensions, which name no script and no region.
-  const extension = subtags.findIndex((subtag) => subtag.length === 1);
-  const known = extension < 0 ? subtags : subtags.slice(0, extension);
-  if (known.includes('hans')) return 'zh-CN';
-  return known.some((subtag) => ['hant', 'tw', 'hk', 'mo'].includes(subtag)) ? 'zh-TW' : 'zh-CN';
+  const language = languageOfTag(tag);
+  return isLocale(language) ? language : null;
 }
 
 /** The data language for the player's preferred languages, the first choice first. */
