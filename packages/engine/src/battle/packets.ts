@@ -17,7 +17,7 @@ import {
 } from '@orvane/capture';
 import { addIssue, listOf } from '../decoded-values.ts';
 import { MAX_FIGHT_ACTIONS, Unpacker } from '../fight-limits.ts';
-import { decodeKnownBody, packetClassForId } from '../match/readers.ts';
+import { decodeKnownBody } from '../match/readers.ts';
 import { BATTLE_ACTION_IDS, SELECTION_PACKET_IDS } from '../packet-ids.ts';
 import { type FramePlace, framePlace, lobbyBattleFrames, placeKey } from './frames.ts';
 import { type RawSelection, readSelection } from './selections.ts';
@@ -111,8 +111,7 @@ export function collectPackets(
       const selection = readSelection(packetId, place, packet, schema, remarks.label);
       selections.set(`${packetId} ${placeKey(place)}`, selection);
     } else if (packetId === PID_BATTLE_USE_NOVA_FORCE_NOT) {
-      const content = Buffer.from(body.buffer, body.byteOffset, body.length).toString('latin1');
-      if (!novas.has(content)) novas.set(content, { packetId, place, packet });
+      novas.getOrInsert(body.toHex(), { packetId, place, packet });
     } else {
       const list = at(orderedValues(packet, schema), ACTION_LIST_INDEX.get(packetId)!);
       keepActions(listOf(list), { packetId, place }, actions, schema, remarks);
@@ -137,12 +136,12 @@ function unpack(
   unpacker: Unpacker,
   schema: ProtocolSchema,
   remarks: Remarks,
-): { body: Uint8Array; packet: DecodedObject | null } | null {
+): { body: Uint8Array; packet: DecodedObject } | null {
   const { packetId } = frame;
-  if (packetClassForId(schema, packetId) === null) return null;
   try {
     const body = unpacker.bodyOf(frame);
-    return { body, packet: decodeKnownBody(packetId, body, schema, remarks.nonFinite) };
+    const packet = decodeKnownBody(packetId, body, schema, remarks.nonFinite);
+    return packet && { body, packet };
   } catch (error) {
     const why = errorMessage(error);
     if (SELECTION_PACKET_IDS.has(packetId)) {
