@@ -5,11 +5,10 @@ import { HOT_HEAR, HOT_TELL } from './hot-addresses.ts';
 class HotSocket extends EventTarget {
   readonly OPEN = 1;
   readyState = 0;
-  readonly #page = `page=${crypto.randomUUID()}`;
 
   constructor(address: string) {
     super();
-    this.#hear(`${HOT_HEAR}${new URL(address).search}&${this.#page}`);
+    this.#hear(`${HOT_HEAR}${new URL(address).search}&page=${crypto.randomUUID()}`);
   }
 
   async #hear(path: string): Promise<void> {
@@ -29,7 +28,7 @@ class HotSocket extends EventTarget {
   }
 
   send(text: string): void {
-    void fetch(`${HOT_TELL}?${this.#page}&text=${encodeURIComponent(text)}`);
+    void fetch(`${HOT_TELL}?text=${encodeURIComponent(text)}`);
   }
 
   close(): void {}

@@ -1,5 +1,6 @@
 // Serves the page from its sources, with each change shown at once, to a window that may open no socket
 // and runs no inline script.
+import { once } from 'node:events';
 import type { ServerResponse } from 'node:http';
 import { fileURLToPath } from 'node:url';
 import { createServer, type Plugin, type ViteDevServer } from 'vite';
@@ -8,19 +9,16 @@ import { HOT_HEAR, HOT_TELL } from './hot-addresses.ts';
 
 const HOT_SOCKET = fileURLToPath(new URL('./hot-socket.ts', import.meta.url));
 /**
- * A request for messages is answered after this time at the latest. A window that asks nothing for much longer has
- * gone.
+ * A request for messages is answered after this time, if with none. The application passes it on for the window, and
+ * gives up after five minutes.
  */
-const ANSWER_MS = 20_000;
-const GONE_MS = 3 * ANSWER_MS;
+const ANSWER_MS = 60_000;
 
-/** A socket to the development server that is opened here for one page, since the page itself may open none. */
+/** A socket to the development server that is opened here for the page, since the page itself may open none. */
 interface Line {
+  page: string;
   socket: WebSocket;
   messages: string[];
-  /** Settled when there are messages to send to the page. */
-  stir: PromiseWithResolvers<void>;
-  gone: NodeJS.Timeout;
 }
 
 /** Answers the server's address. */
@@ -42,37 +40,24 @@ function addressOf({ httpServer }: ViteDevServer): string {
 }
 
 function hotMessages(): Plugin {
-  const lines = new Map<string, Line>();
+  let line: Line | null = null;
 
+  /** The window shows one page at a time. Once reloaded, it is another, which the server has to greet anew. */
   function lineOf(page: string, address: string): Line {
-    const known = lines.get(page);
-    if (known) return known;
+    if (line?.page === page) return line;
+    line?.socket.close();
+    const messages: string[] = [];
     const socket = new WebSocket(address, 'vite-hmr');
-    const close = () => {
-      lines.delete(page);
-      socket.close();
-    };
-    const line: Line = {
-      socket,
-      messages: [],
-      stir: Promise.withResolvers(),
-      gone: setTimeout(close, GONE_MS),
-    };
-    socket.addEventListener('message', ({ data }) => {
-      line.messages.push(data);
-      line.stir.resolve();
-    });
-    lines.set(page, line);
+    socket.addEventListener('message', ({ data }) => messages.push(data));
+    line = { page, socket, messages };
     return line;
   }
 
-  async function hear(line: Line, response: ServerResponse): Promise<void> {
-    line.gone.refresh();
-    const timer = setTimeout(line.stir.resolve, ANSWER_MS);
-    await line.stir.promise;
-    clearTimeout(timer);
-    line.stir = Promise.withResolvers();
-    response.setHeader('Content-Type', 'application/json').end(JSON.stringify(line.messages.splice(0)));
+  async function hear({ socket, messages }: Line, response: ServerResponse): Promise<void> {
+    if (messages.length === 0) {
+      await once(socket, 'message', { signal: AbortSignal.timeout(ANSWER_MS) }).catch(() => null);
+    }
+    response.setHeader('Content-Type', 'application/json').end(JSON.stringify(messages.splice(0)));
   }
 
   return {
@@ -80,12 +65,11 @@ function hotMessages(): Plugin {
     configureServer(server) {
       server.middlewares.use((request, response, next) => {
         const { pathname, searchParams } = new URL(request.url ?? '/', 'http://page');
-        const page = searchParams.get('page') ?? '';
         if (pathname === HOT_HEAR) {
           const address = `${addressOf(server).replace('http', 'ws')}/?token=${searchParams.get('token')}`;
-          void hear(lineOf(page, address), response);
+          void hear(lineOf(searchParams.get('page') ?? '', address), response);
         } else if (pathname === HOT_TELL) {
-          lines.get(page)?.socket.send(searchParams.get('text') ?? '');
+          line?.socket.send(searchParams.get('text') ?? '');
           response.setHeader('Content-Type', 'text/plain').end();
         } else next();
       });
