@@ -11,7 +11,7 @@ import {
 } from '@orvane/shared';
 import type { LaunchOptions } from '../contracts/launch-options.ts';
 import { runtimeFacts, versionWithBuild } from '../contracts/runtime.ts';
-import type { ReleaseSource } from '../downloads/release-source.ts';
+import { BUILD_RELEASE_SOURCE } from '../downloads/release-source.ts';
 import { cleanFields, type Log, renderEntry } from '../log/json-lines.ts';
 import {
   type AnswerRequest,
@@ -52,7 +52,6 @@ export interface ApplicationOptions {
   page: Serve;
   dataDir: string;
   systemLanguages: readonly string[];
-  release: ReleaseSource;
 }
 
 interface End {
@@ -226,6 +225,7 @@ export class Application {
       isEnding: () => this.#isEnding,
       quit: () => this.#finish({ code: 0, failure: null }),
       log: logToTerminal,
+      release: BUILD_RELEASE_SOURCE,
     });
     this.#services = services;
     ready.resolve(services);

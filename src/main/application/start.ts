@@ -13,7 +13,6 @@ import {
 } from '@orvane/shared';
 import { type LaunchOptions, parseLaunchOptions } from '../contracts/launch-options.ts';
 import { preStoreUi } from '../contracts/locale.ts';
-import { BUILD_RELEASE_SOURCE, type ReleaseSource } from '../downloads/release-source.ts';
 import type { InstanceClaim, Serve, Shell } from '../shell/shell.ts';
 import { startFailureBox } from '../words/words.ts';
 import { Application, type ApplicationOptions } from './application.ts';
@@ -29,18 +28,10 @@ interface Launch {
   shell: Shell;
   packaged: boolean;
   page: Serve;
-  /** What the build itself names when it is left out. */
-  release?: ReleaseSource;
 }
 
 /** Resolves with the exit code once everything is closed. */
-export async function start({
-  args,
-  shell,
-  packaged,
-  page,
-  release = BUILD_RELEASE_SOURCE,
-}: Launch): Promise<number> {
+export async function start({ args, shell, packaged, page }: Launch): Promise<number> {
   const launch = parseLaunchOptions(args);
   const systemLanguages = await shell.systemLanguages();
   setActiveLocale({ ...ENGLISH_STATE, ui: preStoreUi(systemLanguages), system: systemLanguages });
@@ -55,7 +46,7 @@ export async function start({
     launch.smoke && launch.dataDir === null ? mkdtempSync(join(tmpdir(), 'orvane-smoke-')) : null;
   const record = resolve(launch.dataDir ?? forTrial ?? join(shell.applicationData(), APP_NAME));
   const dataDir = launch.fixture ? join(record, SAMPLE_FOLDER) : record;
-  const code = await run({ launch, shell, packaged, page, dataDir, systemLanguages, release });
+  const code = await run({ launch, shell, packaged, page, dataDir, systemLanguages });
   // The last processes of a browser may still write there.
   if (forTrial !== null) rmSync(forTrial, { recursive: true, force: true, maxRetries: 5 });
   return code;
