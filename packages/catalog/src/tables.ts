@@ -3,24 +3,8 @@ import type { CatalogFileName } from './data-files.ts';
 import { tableOf, textOf } from './file-values.ts';
 import type { CatalogData, FileFacts, JsonObject } from './types.ts';
 
-export interface Tables {
-  units: JsonObject;
-  skills: JsonObject;
-  items: JsonObject;
-  gearNames: JsonObject;
-  sets: JsonObject;
-  potentials: JsonObject;
-  buffs: JsonObject;
-  breakSkills: JsonObject;
-  tierGroups: JsonObject;
-  strings: JsonObject;
-  capabilities: JsonObject;
-  statuses: JsonObject;
-  icons: JsonObject;
-}
-
 /** Copies nothing, so it is quick enough to be called again and again. */
-export function tablesOf(data: CatalogData): Tables {
+export function tablesOf(data: CatalogData) {
   return {
     units: tableOf(data.units.units),
     skills: tableOf(data.skills.skills),
@@ -37,6 +21,8 @@ export function tablesOf(data: CatalogData): Tables {
     icons: tableOf(data.manifest.entries),
   };
 }
+
+export type Tables = ReturnType<typeof tablesOf>;
 
 function entryCount(data: CatalogData, name: CatalogFileName): number {
   const tables = tablesOf(data);
