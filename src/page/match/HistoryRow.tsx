@@ -27,8 +27,8 @@ import { Verbatim } from '../kit/Verbatim.tsx';
 import './HistoryRow.css';
 
 /**
- * The height of a row in px, which depends on the width of the window. The styles have the same limits, but for the
- * width of the list, which is 264 px less.
+ * The height of a row in px, which depends on the width of the window. With a wrong one, the list would change its length
+ * while it is scrolled. The styles have the same limits, but for the width of the list, which is 264 px less.
  */
 export function historyRowHeight(): number {
   if (innerWidth < 1224) return 166;

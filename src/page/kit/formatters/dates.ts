@@ -139,7 +139,7 @@ function localFormat(pattern: DatePattern, withYear: boolean, now: number): Intl
 
 /**
  * A date formatter keeps the time zone in which it was made. If the computer's zone changes, new formatters are needed.
- * A zone is recognised by its offsets from UTC in winter and in summer.
+ * A zone is recognised by its offsets from UTC in winter and in summer, as its name is slow to ask for.
  */
 function watchTimeZone(formatters: LocaleFormatters, now: number): void {
   const year = yearOf(now);
