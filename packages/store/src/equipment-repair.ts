@@ -103,8 +103,8 @@ function fillGear(
   equipment: unknown,
   report: EquipmentRepairReport,
 ): Set<SqlInteger> {
-  // Each kind of gap is looked up only once: there are many rows, and gear that belongs to no set keeps its gap for
-  // good.
+  // First finds the kinds of gaps that the table can fill, so that only their rows are read: gear that belongs to no
+  // set keeps its gap for good, and a large history has very many such rows.
   const gaps = driver
     .prepare<NamedGearRow>(
       `SELECT DISTINCT template_id, name, slot_name, set_id FROM match_equipment ${WITH_GAPS}`,
