@@ -31,7 +31,7 @@ export function at<T>(list: readonly T[], index: number): T | null {
   return list[index] ?? null;
 }
 
-/** The element at a position. Throws when the list is too short. */
+/** The element at a position. Throws when the list is too short: the text of this error is stored with the match. */
 export function pyIndex<T>(list: readonly T[], index: number): T | null {
   if (index >= list.length) throw new PythonError('IndexError', 'list index out of range');
   return list[index] ?? null;
@@ -45,7 +45,7 @@ export function enumName(value: unknown): string | null {
 
 /**
  * A copy of the value in which each decoded object has its class name as `_schema_type`, and its fields named by
- * position.
+ * position. The objects may also lie in a plain record, which keeps its field names.
  */
 export function genericNumbered(value: unknown, schema: ProtocolSchema, depth = 0): Numbered {
   if (depth > NUMBERED_DEPTH) return '<max-depth>';
