@@ -3,10 +3,10 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { Rng } from '../../../src/main/fixture/rng.ts';
 import { needs } from '../../../test/this-computer.ts';
 import { MAX_BODY_BYTES } from './constants.ts';
 import { decompressLz4Frame } from './lz4.ts';
-import { randomNumbers } from './test-random.ts';
 import { DecodeError } from './types.ts';
 import { xxhash32 } from './xxhash32.ts';
 
@@ -14,12 +14,13 @@ const text = new TextEncoder();
 
 /** Bytes that compress: copies of earlier stretches, near and far, between new ones. */
 function compressible(length: number, seed: number): Uint8Array {
-  const random = randomNumbers(seed);
+  const random = new Rng(seed);
   const bytes = new Uint8Array(length);
   for (let at = 0; at < length; ) {
-    const end = Math.min(length, at + 1 + random(random(9) === 0 ? 2000 : 30));
-    const back = at > 0 && random(3) > 0 ? 1 + random(Math.min(at, random(2) ? 12 : 70_000)) : 0;
-    for (; at < end; at++) bytes[at] = back ? bytes[at - back]! : random(256);
+    const end = Math.min(length, at + random.int(1, random.chance(0.1) ? 2000 : 30));
+    const back =
+      at > 0 && random.chance(0.7) ? random.int(1, Math.min(at, random.chance(0.5) ? 12 : 70_000)) : 0;
+    for (; at < end; at++) bytes[at] = back ? bytes[at - back]! : random.int(0, 255);
   }
   return bytes;
 }
@@ -168,15 +169,18 @@ test('output stops at the cap', () => {
 
 test('damage only ever gives a decode error', () => {
   needs('lz4');
-  const random = randomNumbers(3);
+  const random = new Rng(3);
   const { stdout: whole } = spawnSync('lz4', ['-c', '-B4', '-BD', '--no-frame-crc'], {
     input: compressible(5000, 8),
   });
   let refused = 0;
   for (let round = 0; round < 5000; round++) {
-    const bytes = new Uint8Array(whole.subarray(0, random(4) ? whole.length : random(whole.length)));
+    const bytes = new Uint8Array(
+      whole.subarray(0, random.chance(0.75) ? whole.length : random.int(0, whole.length)),
+    );
     // Only bytes after the header are damaged, since the header's checksum would refuse any change at once.
-    for (let hits = random(4); hits >= 0; hits--) bytes[7 + random(bytes.length)] = random(256);
+    for (let hits = random.int(0, 3); hits >= 0; hits--)
+      bytes[random.int(7, bytes.length)] = random.int(0, 255);
     try {
       expect(decompressLz4Frame(bytes).length).toBeLessThanOrEqual(MAX_BODY_BYTES);
     } catch (error) {

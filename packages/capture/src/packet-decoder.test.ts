@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { Rng } from '../../../src/main/fixture/rng.ts';
 import { decodeSchemaPacket } from './packet-decoder.ts';
-import { randomNumbers } from './test-random.ts';
 import { DecodeError, type FieldKind, type ProtocolSchema } from './types.ts';
 import { Reader } from './wire-reader.ts';
 
@@ -133,11 +133,11 @@ test('a body that nests without end is refused', () => {
 });
 
 test('random bodies only ever give a packet or a decode error', () => {
-  const random = randomNumbers(5);
+  const random = new Rng(5);
   const types = ['List<Pair>', 'Dictionary<string, List<long>>', 'Pair', 'byte[]', 'List<string>', 'double'];
   const schemas = types.map((type) => schemaOf(type));
   for (let round = 0; round < 20_000; round++) {
-    const body = Uint8Array.from({ length: round % 40 }, () => random(random(2) ? 4 : 256));
+    const body = Uint8Array.from({ length: round % 40 }, () => random.int(0, random.chance(0.5) ? 3 : 255));
     try {
       const [, read] = decodeSchemaPacket(body, 'Root', schemas[round % types.length]!);
       expect(read).toBeLessThanOrEqual(body.length);
