@@ -33,6 +33,7 @@ export function SettingsScreen({ onSaved, children }: SettingsScreenProps) {
     const [settings, catalog] = await Promise.all([orvane().settings.get(), orvane().catalog.info()]);
     return { settings, catalog };
   }, 'settings');
+  // Asked for here, at once: the sections that show them are drawn only when the settings are there.
   const adapters = useAsync(() => orvane().capture.interfaces(), 'settings-interfaces');
   const updater = useAsync(() => orvane().updater.status(), 'settings-updater');
   const pack = useAsync(() => orvane().catalogPack.status(), 'settings-catalog-pack');
