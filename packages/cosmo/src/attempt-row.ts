@@ -3,7 +3,8 @@
 import { createHash } from 'node:crypto';
 import { sha256Hex } from '@orvane/base';
 import { ticksToIsoString } from '@orvane/capture';
-import type { HeldFrame, PveAttempt, PveOutcome, PveStatus } from '@orvane/engine';
+import type { HeldFrame, PveAttempt } from '@orvane/engine';
+import type { AttemptOutcome, AttemptStatus } from '@orvane/shared';
 import type { SqlInteger, SqliteDriver } from '@orvane/store';
 import { exactUid } from './battle-uid.ts';
 import { canonicalJson } from './canonical.ts';
@@ -24,8 +25,8 @@ export type AttemptRow = {
   ex_stage: number | null;
   ex_echo: number | null;
   turn_limit: number | null;
-  status: PveStatus;
-  outcome: PveOutcome;
+  status: AttemptStatus;
+  outcome: AttemptOutcome;
   end_reason_raw: number | null;
   gave_up: Flag;
   cleared: Flag | null;

@@ -1,14 +1,7 @@
 // What the store of Cosmo Gate attempts keeps and answers with. Absent is null, and every record carries every field.
+import type { PveChecks, PveCloseReason, PveFight, PveOrphan, PveWarning, RaidRecord } from '@orvane/engine';
 import type {
-  PveChecks,
-  PveCloseReason,
-  PveFight,
-  PveOrphan,
-  PveStatus,
-  PveWarning,
-  RaidRecord,
-} from '@orvane/engine';
-import type {
+  AttemptStatus,
   BestAttempt,
   CosmoAttemptFacts,
   CosmoAttemptsRequest,
@@ -85,7 +78,7 @@ export interface CosmoStoredAttempt extends CosmoAttemptSummary {
 /** Which attempts are asked for. The page can't ask for a mode or a status yet, nor skip any. */
 export interface CosmoAttemptsOptions extends CosmoAttemptsRequest {
   mode?: string;
-  status?: PveStatus;
+  status?: AttemptStatus;
   offset?: number;
 }
 

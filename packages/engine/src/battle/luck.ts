@@ -1,4 +1,5 @@
 // Sums up how lucky each team was in a fight's random rolls, and lists these rolls as events.
+import type { ChanceKind } from '@orvane/shared';
 import type { TeamName } from '../types.ts';
 import { boardsOf } from './boards.ts';
 import { CERTAIN, TEAMS } from './constants.ts';
@@ -10,7 +11,6 @@ import type {
   FightOptions,
   HitRecord,
   LuckEvent,
-  LuckKind,
   LuckSummary,
   SkillAction,
   TeamLuck,
@@ -122,7 +122,7 @@ function teamsOf(log: BattleLogRecord): Map<number, TeamName> {
 // ---- One skill. ----
 
 type AddEvent = (
-  kind: LuckKind,
+  kind: ChanceKind,
   unitId: number | null,
   details?: Partial<Pick<LuckEvent, 'pickedUnitId' | 'buffId' | 'chance'>>,
 ) => void;

@@ -3,9 +3,11 @@ import type { EncodedPacket, Flow } from '@orvane/capture';
 import type {
   BoardChances,
   BreakdownView,
+  ChanceKind,
   FightFigures,
   LuckFigures,
   OpeningFigures,
+  PreventedBy,
   SideBreakSkillTotals,
 } from '@orvane/shared';
 import type { TeamName } from '../types.ts';
@@ -100,14 +102,12 @@ export interface ChanceStats extends BoardChances {
 
 // ---- Hits and heals. ----
 
-type Prevention = 'overkill' | 'damage-break' | 'unknown';
-
 /** What became of a hit's damage. */
 export interface DamageSplit {
   hpLost: number;
   absorbed: number;
   prevented: number;
-  preventedBy: Prevention | null;
+  preventedBy: PreventedBy | null;
 }
 
 export interface HitRecord extends DamageSplit {
@@ -414,12 +414,9 @@ export interface GuardRoll {
   chance: number | null;
 }
 
-export type LuckKind =
-  'breakSkill' | 'dual' | 'counter' | 'trigger' | 'guard' | 'graze' | 'crit' | 'resist' | 'evade';
-
 export interface LuckEvent {
   actionId: string | null;
-  kind: LuckKind;
+  kind: ChanceKind;
   team: TeamName | null;
   actorUnitId: number;
   unitId: number | null;

@@ -1,4 +1,5 @@
 // Judges a boss attempt: how it ended, and whether its packets agree with each other.
+import type { AttemptOutcome } from '@orvane/shared';
 import { summarizeBattle } from '../battle/summary.ts';
 import type { BattleLogRecord, UnitTotals } from '../battle/types.ts';
 import type {
@@ -7,7 +8,6 @@ import type {
   PveChecks,
   PveGiveUp,
   PveLoad,
-  PveOutcome,
   PveStart,
   SpawnRosterEntry,
 } from './types.ts';
@@ -27,7 +27,7 @@ interface AttemptFacts {
   log: BattleLogRecord | null;
 }
 
-export function pveOutcome(end: EndFacts | null, turnLimit: number | null): PveOutcome {
+export function pveOutcome(end: EndFacts | null, turnLimit: number | null): AttemptOutcome {
   if (end === null) return 'unknown';
   if (end.reason?.name === GIVE_UP) return 'gave-up';
   if (end.cleared) return 'cleared';
