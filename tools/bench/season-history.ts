@@ -1,6 +1,5 @@
 // Plays a season and stores it as the application does: each match is read from a capture, and each fight from the
 // match's slice.
-import type { SessionOptions } from '@orvane/engine';
 import type { Store } from '@orvane/store';
 import { readFight } from '../../src/main/evidence/fight-reading.ts';
 import { FIGHT_REVISION } from '../../src/main/evidence/stored-fights.ts';
@@ -13,16 +12,11 @@ import type { SeasonPlan } from '../traffic/types.ts';
 export function storeSeason(store: Store, { schemas }: Protocol, plan: SeasonPlan): void {
   const context = { schemas, buffPositive: () => null };
   for (const evening of playSeason(plan)) {
-    const slices = new Map<string, Uint8Array>();
-    const writeEvidence: SessionOptions['writeEvidence'] = ({ matchId, bytes }) => {
-      const path = `evidence/${matchId}.pcapng`;
-      slices.set(path, bytes);
-      return path;
-    };
-    for (const match of decodeCapture(captureBytes(evening), { writeEvidence }).matches) {
+    const { matches, slices } = decodeCapture(captureBytes(evening));
+    for (const [at, match] of matches.entries()) {
       const matchId = match.matchId!;
-      store.ingest(match);
-      const { record } = readFight(context, matchId, slices.get(match.evidence.path!)!, match.warnings, null);
+      store.ingest({ ...match, evidence: { ...match.evidence, path: `evidence/${matchId}.pcapng` } });
+      const { record } = readFight(context, matchId, slices[at]!, match.warnings, null);
       store.recordFight({ matchId, revision: FIGHT_REVISION, ...record });
     }
   }
