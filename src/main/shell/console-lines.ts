@@ -17,8 +17,8 @@ export function followConsole(tab: Tab, onLine: (line: ConsoleLine) => void): vo
   });
 }
 
-function wordsOf({ type, value, description }: RemoteObject): string {
-  return type === 'string' ? String(value) : (description ?? String(value));
+function wordsOf({ value, description }: RemoteObject): string {
+  return description ?? String(value);
 }
 
 /** The browser counts lines from 0. */

@@ -13,7 +13,6 @@ interface WindowBounds {
 }
 
 export interface RemoteObject {
-  type: string;
   value?: unknown;
   description?: string;
   objectId?: string;
