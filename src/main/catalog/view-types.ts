@@ -70,6 +70,7 @@ interface BuffView {
   undispellable: boolean;
 }
 
+/** What the catalog tells of a Break Skill, also what no screen shows yet. */
 interface BreakSkillView {
   id: number;
   name: string;

@@ -25,7 +25,7 @@ interface SharePage {
   logError: string | null;
 }
 
-/** Loads the preview and the log. If one fails, the other is still shown. */
+/** Loads the preview and the log, which appear together. If one fails, the other is still shown. */
 async function loadSharePage(): Promise<SharePage> {
   const { share } = orvane();
   const [preview, log] = await Promise.allSettled([share.preview(), share.log()]);
