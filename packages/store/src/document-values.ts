@@ -1,5 +1,6 @@
 // Reads values of match documents. They come from packets, which anybody may forge: a value of the wrong type becomes
 // null, and an object or list of the wrong type fails the whole document.
+import { isPlainObject } from '@orvane/base';
 import { pyTruthy } from '@orvane/capture';
 import { type Integer, ValueError } from '@orvane/engine';
 
@@ -13,13 +14,11 @@ export function obj(value: unknown): JsonObject {
   if (value == null) return {};
   if (value instanceof Map) return Object.fromEntries(value);
   if (!isObject(value)) throw new ValueError('Expected an object');
-  return value as JsonObject;
+  return value;
 }
 
-export function isObject(value: unknown): boolean {
-  return (
-    typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Uint8Array)
-  );
+export function isObject(value: unknown): value is JsonObject {
+  return isPlainObject(value) && !(value instanceof Uint8Array);
 }
 
 /** A member of an object or map; null for anything else. */

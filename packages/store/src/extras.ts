@@ -174,7 +174,7 @@ export function unnamedSummaryValues(list: readonly UnnamedEnumValue[]): Unnamed
 }
 
 function record(value: unknown): Record<string, unknown> | null {
-  return isObject(value) ? (value as Record<string, unknown>) : null;
+  return isObject(value) ? value : null;
 }
 
 function textOrNull(value: unknown): string | null {
