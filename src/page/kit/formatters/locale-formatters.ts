@@ -81,6 +81,7 @@ function numberTagFor(ui: InterfaceLocale): string {
 
 /**
  * Names are sorted by the rules of the data language, in which they are written, whatever the interface language is.
+ * The code of that language is a tag as it stands.
  */
 function collationTagFor(data: Locale): string {
   return data;
