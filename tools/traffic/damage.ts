@@ -72,7 +72,7 @@ export function strike(
   const subtotal = base * scale + others;
 
   const advantage = attacker !== null && BEATS[attacker.element] === target.element;
-  const weakness = attacker !== null && !advantage && BEATS[target.element] === attacker.element;
+  const weakness = attacker !== null && BEATS[target.element] === attacker.element;
   const element = advantage ? 0.05 : weakness ? -0.05 : 0;
   const genericUp =
     pressure +
