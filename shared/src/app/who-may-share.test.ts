@@ -15,6 +15,10 @@ function after(choice: boolean, patch: Patch, before: SharingAnswers = YES): [bo
 it('an answer that rules sharing out ends it for good, a withdrawn one only suspends it', () => {
   expect(after(true, { playRegion: 'kr' })).toEqual([false, false]);
   expect(after(true, { ageConfirmed: false })).toEqual([false, false]);
+  expect(after(true, { ageConfirmed: false }, { playRegion: null, ageConfirmed: true })).toEqual([
+    false,
+    false,
+  ]);
   expect(after(true, { playRegion: null })).toEqual([true, false]);
   expect(after(true, { playRegion: 'tw-hk-mo' })).toEqual([true, true]);
 });

@@ -33,12 +33,10 @@ export function sharingChoiceAfter(
   patch: Partial<SharingAnswers & { shareMatches: boolean }>,
   answers: SharingAnswers,
 ): boolean {
+  if (patch.shareMatches === false || patch.ageConfirmed === false) return false;
   const block = sharingBlock(answers);
-  if (patch.shareMatches === false) return false;
-  if (patch.shareMatches === true && block === null) return true;
-  if (patch.playRegion != null && block === 'region') return false;
-  if (patch.ageConfirmed === false && block === 'age') return false;
-  return choice;
+  if (block === 'region') return false;
+  return choice || (patch.shareMatches === true && block === null);
 }
 
 export function effectiveSharing(choice: boolean, answers: SharingAnswers): boolean {
