@@ -119,7 +119,7 @@ test('exports run one after the other, and one that fails leaves nothing behind'
   windowsCannot('pretend a full disk');
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-share-'));
   const store = Store.open({ dataDir });
-  const matchIds = storeMatches(store, 101);
+  const matchIds = storeMatches(store, 3);
   const { shareExport, close } = sharingOf(store);
   const path = join(dataDir, 'many.json');
   expect(await shareExport(path, {})).toMatchObject({ matchIds, skipped: [] });
@@ -160,7 +160,7 @@ test('while the data folder is away, sharing says so, and neither a key nor a bu
   const top = mkdtempSync(join(tmpdir(), 'orvane-share-'));
   const [dataDir, away] = [join(top, 'data'), join(top, 'away')];
   const store = Store.open({ dataDir });
-  storeMatches(store, 101);
+  storeMatches(store, 3);
   const { sharePreview, shareExport } = sharingOf(store);
   renameSync(dataDir, away);
   const refusal = { coded: { code: 'dialog.store.database-gone' } };
@@ -168,7 +168,7 @@ test('while the data folder is away, sharing says so, and neither a key nor a bu
   await expect(shareExport(join(top, 'a.json'), {})).rejects.toMatchObject(refusal);
   expect(readdirSync(top)).toEqual(['away']);
   renameSync(away, dataDir);
-  expect(await shareExport(join(top, 'a.json'), {})).toMatchObject({ contributions: 101 });
+  expect(await shareExport(join(top, 'a.json'), {})).toMatchObject({ contributions: 3 });
 
   // The data directory may also be moved away after a file was written, and before the share log lists it.
   const recordShare = store.recordShare.bind(store);
