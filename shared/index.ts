@@ -16,7 +16,6 @@ export * from './src/app/consent.ts';
 export * from './src/app/constants.ts';
 export * from './src/app/locales.ts';
 export * from './src/app/look-up.ts';
-export * from './src/app/screenshot-marks.ts';
 export * from './src/app/who-may-share.ts';
 export { MESSAGES } from './src/messages/catalogs.ts';
 export { createMessageCore, type TagRenderer } from './src/messages/core.ts';

@@ -1,5 +1,5 @@
 // Goes to any screen of the page with the same clicks as a player.
-import { FIRST_ROW } from '@orvane/shared';
+import { FIRST_ROW } from '../../src/main/shots/walk.ts';
 import { GROUPS } from '../../src/page/kit/rail-screens.ts';
 import type { OpenedPage } from './opened-page.ts';
 

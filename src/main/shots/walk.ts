@@ -1,5 +1,5 @@
 // The ways through the application on which pictures are taken.
-import { FIRST_ROW, marked, PSEUDO_LOCALE, tabEnding } from '@orvane/shared';
+import { PSEUDO_LOCALE } from '@orvane/shared';
 import type { LaunchOptions } from '../contracts/launch-options.ts';
 import { Walker, type WalkerOptions } from './walker.ts';
 
@@ -27,8 +27,10 @@ function isWalk(name: string): name is keyof typeof WALKS {
   return Object.hasOwn(WALKS, name);
 }
 
-const screen = (name: string) => `nav${marked('rail')} ${marked('screen', name)}`;
-const tab = (key: string) => `[role="tab"][id$="${tabEnding(key)}"]`;
+const screen = (name: string) => `nav[data-rail] [data-screen="${name}"]`;
+const tab = (key: string) => `[role="tab"][id$="-tab-${key}"]`;
+/** The first row of the list on the screen. Lists of earlier screens are still in the page, but hidden. */
+export const FIRST_ROW = 'main > :not([hidden]) ul li button';
 
 // ---- Every screen. ----
 
@@ -36,9 +38,9 @@ async function walkAll(walker: Walker, launch: LaunchOptions): Promise<void> {
   await walker.picture('history');
   await pictureMatch(walker);
   await pictureScreen(walker, 'stats');
-  await walker.reveal(marked('table', 'preBan'));
+  await walker.reveal('[data-table="preBan"]');
   await walker.picture('stats-bans');
-  await walker.reveal(marked('table', 'rotation'));
+  await walker.reveal('[data-table="rotation"]');
   await walker.picture('stats-rotation');
   await pictureRating(walker);
   await pictureOpponent(walker, launch);
@@ -55,12 +57,12 @@ async function pictureScreen(walker: Walker, name: string): Promise<void> {
 
 async function pictureRating(walker: Walker): Promise<void> {
   await pictureScreen(walker, 'rating');
-  await walker.hover(`${marked('chart', 'rating')} svg`);
+  await walker.hover('[data-chart="rating"] svg');
   await walker.picture('rating-point');
-  await walker.openTip(`${marked('hero')} ${marked('figure', 'next')}`);
+  await walker.openTip('[data-hero] [data-figure="next"]');
   await walker.picture('rating-next');
-  await walker.reveal(marked('table', 'sessions'));
-  await walker.hover(`${marked('table', 'sessions')} ${marked('session')}`);
+  await walker.reveal('[data-table="sessions"]');
+  await walker.hover('[data-table="sessions"] [data-session]');
   await walker.picture('rating-session');
 }
 
@@ -69,7 +71,7 @@ async function pictureOpponent(walker: Walker, { fixture }: LaunchOptions): Prom
   await walker.click(FIRST_ROW);
   await walker.picture('opponent');
   if (!fixture) return; // A player's own notes are left alone.
-  const tags = marked('field', 'tags');
+  const tags = '[data-field="tags"]';
   await walker.type(`form:has(${tags}) textarea`, 'Cleave team, bans Juniper every time.');
   await walker.type(tags, 'cleave, avoid');
   await walker.click(`form:has(${tags}) [type="submit"]`);
@@ -80,15 +82,15 @@ async function pictureCosmo(walker: Walker): Promise<void> {
   await pictureScreen(walker, 'cosmo-bosses');
   await pictureScreen(walker, 'cosmo-attempts');
   const open = (attempt: string) => walker.click(`${attempt} button`);
-  await open(marked('attempt'));
+  await open('[data-attempt]');
   await walker.picture('cosmo-attempt');
-  await walker.click(marked('back'));
-  await open(`${marked('attempt')}${marked('outcome', 'cleared')}`);
+  await walker.click('[data-back]');
+  await open('[data-attempt][data-outcome="cleared"]');
   await walker.picture('cosmo-cleared');
   await walker.click(tab('battle'));
   await walker.picture('cosmo-battle');
-  await walker.click(marked('back'));
-  await open(marked('run', 'give-ups'));
+  await walker.click('[data-back]');
+  await open('[data-run="give-ups"]');
   await walker.picture('cosmo-give-ups');
 }
 
@@ -104,11 +106,11 @@ async function pictureMatch(walker: Walker): Promise<void> {
   await walker.click(FIRST_ROW);
   await walker.picture('match');
   // All ledgers at once would push everything else out of the picture.
-  await walker.openAll(`details:not(${marked('ledger')})`);
+  await walker.openAll('details:not([data-ledger])');
   await walker.picture('match-open');
-  await walker.click(`${marked('statView')} button:nth-of-type(2)`);
+  await walker.click('[data-stat-view] button:nth-of-type(2)');
   await walker.picture('match-other-figures');
-  await walker.openTip(`${marked('gearReadout')}[data-tip]`);
+  await walker.openTip('[data-gear-readout][data-tip]');
   await walker.picture('match-gear');
   await walker.click(tab('battle'));
   await walker.picture('battle');
@@ -120,29 +122,29 @@ async function pictureMatch(walker: Walker): Promise<void> {
 
 async function pictureStats(walker: Walker): Promise<void> {
   await pictureScreen(walker, 'stats');
-  await walker.click(`${marked('table', 'units')} ${marked('sort', 'winRate')} button`);
+  await walker.click('[data-table="units"] [data-sort="winRate"] button');
   await walker.picture('stats-sorted');
-  await walker.reveal(marked('table', 'firstPick'));
+  await walker.reveal('[data-table="firstPick"]');
   await walker.picture('stats-first-pick');
-  if (await walker.has(marked('table', 'speed'))) {
-    await walker.reveal(marked('table', 'speed'));
+  if (await walker.has('[data-table="speed"]')) {
+    await walker.reveal('[data-table="speed"]');
     await walker.picture('stats-speed');
   }
-  const turnOne = marked('figure', 'turnOne');
+  const turnOne = '[data-figure="turnOne"]';
   if (await walker.has(turnOne)) {
     await walker.openTip(turnOne);
     await walker.picture('stats-turn-one');
   }
   await walker.click(tab('builds'));
   await walker.picture('builds');
-  const card = `${marked('table', 'builds')} button[aria-expanded]`;
+  const card = '[data-table="builds"] button[aria-expanded]';
   if (await walker.has(card)) {
     await walker.click(card);
     await walker.picture('builds-card');
   }
-  await walker.reveal(marked('belowGate'));
+  await walker.reveal('[data-below-gate]');
   await walker.picture('builds-below-gate');
-  const week = `${marked('picker', 'week')} select`;
+  const week = '[data-picker="week"] select';
   if (await walker.has(`${week} option:nth-child(2)`)) {
     await walker.choose(week, 1);
     await walker.picture('builds-week');

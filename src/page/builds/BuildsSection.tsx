@@ -1,5 +1,5 @@
 // How players build each Champion, counted over all stored matches.
-import { type BuildsReport, mark } from '@orvane/shared';
+import type { BuildsReport } from '@orvane/shared';
 import { useState } from 'react';
 import { Bar } from '../kit/bars.tsx';
 import { Button } from '../kit/controls.tsx';
@@ -54,7 +54,7 @@ function BuildsBlock({ report }: { report: BuildsReport }) {
       {invariants.fuse && <Notice tone="warn">{fuseSentence(report)}</Notice>}
       <BuildsTable report={report} open={open} onToggle={toggle} />
       {below > 0 && (
-        <p className="small dim" {...mark('belowGate')}>
+        <p className="small dim" data-below-gate="">
           {t(below === champions.length ? 'builds.below.all' : 'builds.below.some', {
             n: below,
             thin: gates.thinMinN,

@@ -1,5 +1,5 @@
 // One attempt at a boss of the Cosmo Gate: its result, compared with the best attempt, and its fight.
-import { type CosmoAttemptDetail, type CosmoBossSummary, mark } from '@orvane/shared';
+import type { CosmoAttemptDetail, CosmoBossSummary } from '@orvane/shared';
 import { useState } from 'react';
 import { BattleLogPanel } from '../battle/BattleLogPanel.tsx';
 import { type MatchTab, MatchTabs } from '../battle/MatchTabs.tsx';
@@ -36,7 +36,7 @@ export function AttemptScreen({ battleUid, onBack, onOpen }: AttemptScreenProps)
       <ScreenHeader
         title={boss === null ? t('cosmo.attempt.title') : <span {...boss.marks}>{boss.text}</span>}
         aside={
-          <Button {...mark('back')} onClick={onBack}>
+          <Button data-back="" onClick={onBack}>
             {t('common.back')}
           </Button>
         }

@@ -1,12 +1,5 @@
 // The column at the left of the window: the screens by section, and the state of the capture.
-import {
-  APP_NAME,
-  activeLocale,
-  type CaptureStatus,
-  isUiLocale,
-  mark,
-  UI_LOCALE_STATUS,
-} from '@orvane/shared';
+import { APP_NAME, activeLocale, type CaptureStatus, isUiLocale, UI_LOCALE_STATUS } from '@orvane/shared';
 import { captureStateLabel, lastHeardText, type ShownCaptureState, shownCaptureState } from './labels.ts';
 import { t } from './messages.tsx';
 import { GROUPS, type RailScreen } from './rail-screens.ts';
@@ -53,7 +46,7 @@ export function Rail({ current, capture, fixture, cosmo, onNavigate }: RailProps
   const adapter = capture?.state === 'capturing' ? (capture.interfaceName ?? capture.interfaceId) : null;
   const waiting = capture?.counters.matchesWaiting ?? 0;
   return (
-    <nav className="rail" {...mark('rail')} aria-label={t('nav.screens.aria')}>
+    <nav className="rail" data-rail="" aria-label={t('nav.screens.aria')}>
       <p className="rail__name" data-verbatim="">
         {APP_NAME}
       </p>
@@ -64,7 +57,7 @@ export function Rail({ current, capture, fixture, cosmo, onNavigate }: RailProps
             <button
               key={screen}
               type="button"
-              {...mark('screen', screen)}
+              data-screen={screen}
               aria-current={screen === current ? 'page' : undefined}
               onClick={() => onNavigate(screen)}
             >

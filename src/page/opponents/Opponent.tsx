@@ -1,5 +1,5 @@
 // One opponent: the record against them, the player's notes, and every match.
-import { type MatchSummaryView, mark, type OpponentDetail } from '@orvane/shared';
+import type { MatchSummaryView, OpponentDetail } from '@orvane/shared';
 import type { ReactNode } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { formatList, formatRating, formatWhen, timeAgo } from '../kit/formatters.ts';
@@ -31,7 +31,7 @@ export function OpponentScreen({ pseudonym, onBack, onOpenMatch }: OpponentScree
     <ScreenHeader
       title={title}
       aside={
-        <Button {...mark('back')} onClick={onBack}>
+        <Button data-back="" onClick={onBack}>
           {t('common.back')}
         </Button>
       }

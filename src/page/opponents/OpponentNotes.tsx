@@ -1,5 +1,5 @@
 // The player's own note and tags on one opponent.
-import { mark, OPPONENT_NOTE_BOUNDS, type OpponentNote } from '@orvane/shared';
+import { OPPONENT_NOTE_BOUNDS, type OpponentNote } from '@orvane/shared';
 import { type KeyboardEvent, useEffect, useState } from 'react';
 import { Button, Field, TextArea, TextInput } from '../kit/controls.tsx';
 import { formatInteger, formatWhen, joinSentences } from '../kit/formatters.ts';
@@ -95,7 +95,7 @@ export function OpponentNotes({ pseudonym, note: loaded, onSaved }: OpponentNote
         {(control) => (
           <TextInput
             {...control}
-            {...mark('field', 'tags')}
+            data-field="tags"
             value={typed.tags}
             placeholder={t('opponents.tags.placeholder')}
             aria-invalid={badTags || undefined}

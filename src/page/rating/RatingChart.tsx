@@ -1,5 +1,5 @@
 // The rating as a line through each play session, with a mark for every match.
-import { mark, type RatingPoint, type TierMark } from '@orvane/shared';
+import type { RatingPoint, TierMark } from '@orvane/shared';
 import {
   type MouseEvent,
   memo,
@@ -48,7 +48,7 @@ export function RatingChart({ several, ...props }: RatingChartProps) {
   // Deferred, as years of matches take a while to draw. The rest of the screen is drawn first.
   const width = useDeferredValue(useWidth(frame));
   return (
-    <div className="rating-chart" {...mark('chart', 'rating')} ref={frame}>
+    <div className="rating-chart" data-chart="rating" ref={frame}>
       <div className="rating-chart__drawing">{width !== null && <Drawing {...props} width={width} />}</div>
       <Legend sessions={several} />
     </div>

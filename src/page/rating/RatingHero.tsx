@@ -1,5 +1,5 @@
 // The newest rating, where it stands on the ladder, and when the ladder settles.
-import { type MessageKey, mark, type RatingTimeline, type TierMark } from '@orvane/shared';
+import type { MessageKey, RatingTimeline, TierMark } from '@orvane/shared';
 import { formatDelta } from '../kit/formatters.ts';
 import { formatWinRate, recordLabel } from '../kit/labels.ts';
 import { useNow } from '../kit/layout.tsx';
@@ -58,7 +58,7 @@ export function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: n
   const nextTerm = t(`rating.hero.next.${position?.nextKind ?? 'bracket'}`);
   const onMatches = points.filter(({ matchId }) => matchId !== null).length;
   return (
-    <div className="rating-hero" {...mark('hero', 'rating')}>
+    <div className="rating-hero" data-hero="rating">
       <Readouts>
         <Readout
           label={<span className="spoken">{t('rating.col.rating')}</span>}
@@ -76,7 +76,7 @@ export function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: n
         <Readout
           label={t('rating.hero.winRate')}
           note={recordLabel(wins, losses, undecided)}
-          {...mark('figure', 'winRate')}
+          data-figure="winRate"
           {...tipStop({ title: t('rating.hero.winRate'), body: t('rating.hero.winRate.tip') })}
         >
           {formatWinRate(wins + losses === 0 ? null : wins / (wins + losses))}
@@ -84,7 +84,7 @@ export function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: n
         <Readout
           label={t('rating.hero.aboveFloor')}
           note={floorNote(position)}
-          {...mark('figure', 'floor')}
+          data-figure="floor"
           {...tipStop({ title: t('rating.hero.aboveFloor'), body: floorTip(position) })}
         >
           {position === null ? t('rating.hero.unknown') : `+${position.aboveFloor}`}
@@ -92,7 +92,7 @@ export function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: n
         <Readout
           label={nextTerm}
           note={nextNote(position)}
-          {...mark('figure', 'next')}
+          data-figure="next"
           {...tipStop({ title: nextTerm, body: nextTip(position) })}
         >
           {nextValue(position)}
@@ -105,7 +105,7 @@ export function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: n
               {wholeTimes(settlementHours())}
             </>
           }
-          {...mark('figure', 'settlement')}
+          data-figure="settlement"
           {...tipStop({ title: t('rating.hero.weeklySettlement'), body: settlement.note })}
         >
           {settlement.headline}

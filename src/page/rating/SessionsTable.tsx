@@ -1,5 +1,4 @@
 // A table of the play sessions. Each has a button that makes the chart show this session alone.
-import { mark } from '@orvane/shared';
 import { Button } from '../kit/controls.tsx';
 import { formatCountdown, formatDelta } from '../kit/formatters.ts';
 import { wholeTimes } from '../kit/line-ends.ts';
@@ -75,7 +74,7 @@ export function SessionsTable({ sessions, focus, onFocus }: SessionsTableProps) 
           rows={newest}
           rowKey={({ row }) => row.startAt}
           rowProps={({ index }) => ({
-            ...mark('session', String(index)),
+            'data-session': index,
             'data-focused': index === focus || undefined,
           })}
         />

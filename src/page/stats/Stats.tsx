@@ -1,5 +1,5 @@
 // Statistics over the stored matches, for all weeks or one.
-import { mark, type SideName, type StatsReport } from '@orvane/shared';
+import type { SideName, StatsReport } from '@orvane/shared';
 import { memo, type ReactNode, useState } from 'react';
 import { Select, Switch } from '../kit/controls.tsx';
 import { GhostTable } from '../kit/Ghost.tsx';
@@ -92,7 +92,7 @@ function WeekPicker({ weeks, weekOf, onWeek, report }: WeekPickerProps) {
   const tip = weekTip(report);
   return (
     // biome-ignore lint/a11y/noLabelWithoutControl: the choice stands inside the label
-    <label className="week-picker" {...mark('picker', 'week')}>
+    <label className="week-picker" data-picker="week">
       <span className="mute" {...tipProps(tip)}>
         {t('stats.week.label')}
       </span>

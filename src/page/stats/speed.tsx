@@ -1,5 +1,5 @@
 // Who acted first when the fights opened, against what the odds said.
-import { mark, type StatsReport } from '@orvane/shared';
+import type { StatsReport } from '@orvane/shared';
 import { formatFixed, formatInteger, formatNumber, joinSentences, MINUS } from '../kit/formatters.ts';
 import { NoRows, percent } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
@@ -37,14 +37,14 @@ export function SpeedFigures({ usage }: { usage: Speed }) {
     ['against', formatInteger(flippedAgainst), t('stats.speed.against.note', { n: flippedAgainst })],
   ];
   return (
-    <div {...mark('table', 'speed')}>
+    <div data-table="speed">
       <Readouts>
         {figures.map(([key, value, note]) => (
           <Readout
             key={key}
             label={t(`stats.speed.${key}`)}
             note={note}
-            {...mark('figure', key)}
+            data-figure={key}
             {...tipStop(speedTip(key))}
           >
             {value}

@@ -1,5 +1,4 @@
 // A table whose columns are declared as data: what their heads say, how they sort and what their cells show.
-import { mark } from '@orvane/shared';
 import { type ComponentProps, type Key, memo, type ReactNode } from 'react';
 import { tipItem, tipProps } from '../tips.ts';
 import { LongRows } from './LongRows.tsx';
@@ -130,7 +129,7 @@ function Head({ column, sorting }: HeadProps) {
       scope="col"
       className={className}
       data-column={key}
-      {...mark('sort', key)}
+      data-sort={key}
       aria-sort={sort?.key === key ? ARIA_SORT[sort.dir] : undefined}
     >
       <button type="button" onClick={() => onSort(column)} {...(tip && tipProps(tip))}>

@@ -1,5 +1,4 @@
 // The frame of every table. If the columns do not fit, they get tighter. Only then does the table scroll sideways.
-import { mark } from '@orvane/shared';
 import { type ComponentProps, useLayoutEffect, useRef } from 'react';
 import './Table.css';
 
@@ -37,13 +36,7 @@ export function Table({ label, name, children, className = '', ...rest }: TableP
     <div className="table-frame" ref={frame}>
       {/* An empty element as wide as the frame. It is observed, as its size never changes with the table's content. */}
       <div ref={room} />
-      <table
-        {...rest}
-        className={`table ${className}`}
-        aria-label={label}
-        data-tips=""
-        {...(name !== undefined && mark('table', name))}
-      >
+      <table {...rest} className={`table ${className}`} aria-label={label} data-tips="" data-table={name}>
         {children}
       </table>
     </div>

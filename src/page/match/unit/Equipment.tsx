@@ -1,5 +1,5 @@
 // What a unit wore: its completed sets, each piece with its stats, and what the substats add to its damage.
-import { type GearDamage, type GearPieceView, mark, type StatLineView } from '@orvane/shared';
+import type { GearDamage, GearPieceView, StatLineView } from '@orvane/shared';
 import { Bar } from '../../kit/bars.tsx';
 import { formatInteger } from '../../kit/formatters.ts';
 import { statLabel, statValue } from '../../kit/labels.ts';
@@ -63,7 +63,7 @@ function GearDamageSummary({ damage }: Pick<EquipmentProps, 'damage'>) {
   if (damage === undefined || damage.unit === null)
     return (
       <p className="dim">
-        <TipButton tip={unknownReadoutTip(damage)} {...mark('gearReadout')}>
+        <TipButton tip={unknownReadoutTip(damage)} data-gear-readout="">
           {t('unit.readout.unknown')}
         </TipButton>
       </p>
@@ -75,7 +75,7 @@ function GearDamageSummary({ damage }: Pick<EquipmentProps, 'damage'>) {
   };
   return (
     <p>
-      <TipButton tip={tip} {...mark('gearReadout')}>
+      <TipButton tip={tip} data-gear-readout="">
         {rich('unit.readout.summary', { share: <strong>{shareText(damage.unit)}</strong> })}
       </TipButton>
     </p>
@@ -160,7 +160,7 @@ function GearDamageLine({ value, damage, most }: GearDamageLineProps) {
   if (damage === undefined || damage.unit === null)
     return (
       <p className="gear__worth small" data-dim="">
-        <span {...mark('gearReadout')} {...tipProps(unknownReadoutTip(damage))}>
+        <span data-gear-readout="" {...tipProps(unknownReadoutTip(damage))}>
           {t('unit.readout.piece.unknown')}
         </span>
         {/* A screen reader says the reason at once, as the visible words alone do not help. */}
@@ -171,7 +171,7 @@ function GearDamageLine({ value, damage, most }: GearDamageLineProps) {
   return (
     <p className="gear__worth small" data-dim={dim || undefined}>
       {value !== null && <Bar value={value / most} />}
-      <span {...mark('gearReadout')} {...tipItem(tip)}>
+      <span data-gear-readout="" {...tipItem(tip)}>
         {text}
       </span>
     </p>

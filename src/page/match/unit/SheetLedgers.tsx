@@ -1,5 +1,5 @@
 // How the three figures that ranked play scales are built, source by source.
-import { mark, type SheetLedgerRow, type UnitSheet } from '@orvane/shared';
+import type { SheetLedgerRow, UnitSheet } from '@orvane/shared';
 import { Fold } from '../../kit/Fold.tsx';
 import { formatNumber } from '../../kit/formatters.ts';
 import { ledgerNumber } from '../../kit/labels.ts';
@@ -24,7 +24,7 @@ export function SheetLedgers({ ledgers }: { ledgers: Ledgers }) {
 function Ledger({ stat, rows }: { stat: keyof Ledgers; rows: readonly SheetLedgerRow[] }) {
   const noted = rows.filter(({ note }) => note !== undefined);
   return (
-    <Fold title={t('unit.ledger.summary', { stat: statParam(stat) })} {...mark('ledger', stat)}>
+    <Fold title={t('unit.ledger.summary', { stat: statParam(stat) })} data-ledger={stat}>
       <ColumnTable
         className="ledger"
         columns={columns()}

@@ -1,5 +1,5 @@
 // The eight combat figures of a unit as ranked play computes them, and as they are outside of it.
-import { mark, type SheetFigure, type UnitSheet } from '@orvane/shared';
+import type { SheetFigure, UnitSheet } from '@orvane/shared';
 import { useState } from 'react';
 import { useArt } from '../../kit/art.ts';
 import { Switch } from '../../kit/controls.tsx';
@@ -25,7 +25,7 @@ export function StatSheet({ sheet }: { sheet: UnitSheet }) {
       <div className="sheet__head">
         <h5>{t('unit.sheet.title')}</h5>
         <HelpMark tip={{ title: t('unit.sheet.note.title'), body: sheetNote(sheet) }} />
-        <div {...mark('statView')} className="sheet__view">
+        <div data-stat-view="" className="sheet__view">
           <Switch
             label={t('unit.sheet.view.aria')}
             options={[
