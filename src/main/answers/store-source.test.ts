@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { MATCH_PLAN, sessionMatch } from '../../../packages/store/src/test-matches.ts';
 import { createOfflineCaptureFactory } from '../capture/factory.ts';
 import { createCatalogView } from '../catalog/catalog-view.ts';
+import { runtimeFacts } from '../contracts/runtime.ts';
 import { openPipeline, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
 import { StoredSettings } from '../settings/stored.ts';
 import { StoreDataSource } from './store-source.ts';
@@ -27,7 +28,7 @@ beforeAll(async () => {
     view: createCatalogView(createCatalog('en')),
     settings: new StoredSettings(store, surroundings),
     sharing: { sharePreview: refuse, shareExport: refuse, shareLog: refuse },
-    diagnostics: () => ({ diagnostics: refuse, diagnosticsReport: refuse, hideFile() {} }),
+    runtime: runtimeFacts(() => null),
   });
   source.subscribe((event, payload) => told.push([event, payload]));
   await source.importPcapng(SAMPLE);

@@ -11,7 +11,6 @@ import type { CaptureFactory } from '../capture/types.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { LaunchOptions } from '../contracts/launch-options.ts';
 import { type RuntimeFacts, versionWithBuild } from '../contracts/runtime.ts';
-import { createDiagnostics } from '../diagnostics/store-diagnostics.ts';
 import { startEvidencePasses } from '../evidence/passes.ts';
 import { JsonLinesLogger, type Log } from '../log/json-lines.ts';
 import { Pipeline } from '../pipeline/pipeline.ts';
@@ -106,8 +105,7 @@ export function openPlayerRecord({
     view,
     settings,
     sharing,
-    diagnostics: (context) =>
-      createDiagnostics({ ...context, pipeline, runtime, settings: () => settings.read() }),
+    runtime,
   });
   const closePipeline = () => {
     passes.stop();
