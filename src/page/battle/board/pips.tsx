@@ -35,7 +35,7 @@ interface BuffPipProps {
   names: BattleNames;
 }
 
-/** Memoized, as most effects are the same from one step to the next. */
+/** Memoized, as most effects are the same from one step to the next, though their records are new. */
 export const BuffPip = memo(function BuffPip({ state, names }: BuffPipProps) {
   const { buffId, level, count, turnsLeft } = state;
   const { icon, name, positive, shown, infinite } = names.buff(buffId);
@@ -56,12 +56,7 @@ export const BuffPip = memo(function BuffPip({ state, names }: BuffPipProps) {
       {!infinite && turnsLeft > 0 && <span className="pip__turns">{turnsLeft}</span>}
     </span>
   );
-}, isSamePip);
-
-/** Compares by value: each step has new records, even where nothing changed. */
-function isSamePip(before: BuffPipProps | SkillPipProps, now: BuffPipProps | SkillPipProps): boolean {
-  return before.names === now.names && isSame(before.state, now.state);
-}
+}, isSame);
 
 function buffTitle({ buffId, level, count }: BuffFold, names: BattleNames): string {
   const name = names.buff(buffId).name ?? t('board.buff.unnamed', { id: String(buffId) });
@@ -166,4 +161,4 @@ export const SkillPip = memo(function SkillPip({ state, names }: SkillPipProps) 
       {state.cooldown > 0 && <span className="pip__turns">{state.cooldown}</span>}
     </span>
   );
-}, isSamePip);
+}, isSame);

@@ -2,6 +2,7 @@
 import { graphemes, isWide } from '@orvane/shared';
 import { current } from './locale-formatters.ts';
 
+// Shared, as the main process shortens names too. The page takes them from here, with its other formatters.
 export { firstGrapheme, graphemes, isWide, shortened, truncateToWidth } from '@orvane/shared';
 
 /** Stands in a cell that has nothing to show. */
