@@ -1,5 +1,5 @@
 // What the store of Cosmo Gate attempts keeps and answers with. Absent is null, and every record carries every field.
-import type { PveChecks, PveCloseReason, PveFight, PveOrphan, PveWarning, RaidRecord } from '@orvane/engine';
+import type { PveChecks, PveFight, PveOrphan, PveWarning, RaidRecord } from '@orvane/engine';
 import type {
   AttemptStatus,
   BestAttempt,
@@ -32,7 +32,7 @@ export interface StoredFight extends Omit<PveFight, 'partial'> {
   partial: PveFight['partial'] | 'joined';
 }
 
-type StoredWarning = PveWarning | PveCloseReason | 'joined' | 'merged-checks';
+type StoredWarning = PveWarning | 'joined' | 'merged-checks';
 
 export interface CosmoPartyMember {
   templateId: number | null;
