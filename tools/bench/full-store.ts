@@ -11,7 +11,7 @@ const SEASON_IDS = BigInt(SEASON_DAYS * 24 * 60 * 60) << 32n;
 
 type Driver = Store['driver'];
 
-/** The tables to copy, each after those to which it refers. `draft_events` is left out, since no screen needs it. */
+/** The tables to copy, each after those to which it refers. Those that no screen needs are left out. */
 const TABLES = [
   'players',
   'rotation_weeks',

@@ -19,7 +19,7 @@ const MODE = 'NBT_PVP_RANK_SINGLE';
 
 export function playMatch(evening: Evening, plan: MatchPlan): void {
   const { stage, random, career, account } = evening;
-  const { finish = 'battle', endOn = 'lobby', missed = null, verify = true } = plan;
+  const { finish = 'battle', endOn = 'lobby', missed, verify = true } = plan;
   if (missed === 'first-half') stage.captured = false;
 
   const rotation = openRankedPage(evening, true);

@@ -227,11 +227,8 @@ export interface MatchPlan {
   endOn?: 'lobby' | 'arena';
   /** The player loses the connection in the middle of the battle and resumes on a new one. */
   reconnect?: boolean;
-  /**
-   * What the capture missed: the battle's start notification alone, or everything up to the middle of the battle.
-   * Default null.
-   */
-  missed?: 'start' | 'first-half' | null;
+  /** What the capture missed: the battle's start notification alone, or everything up to the middle of the battle. */
+  missed?: 'start' | 'first-half';
   /** False leaves out the client's verify, by which the player's side is known. Default true. */
   verify?: boolean;
   /** Takes the place of the opponent's own name. */
