@@ -10,6 +10,7 @@ export interface SharedFacts {
   capture: CaptureStatus | null;
   drift: DriftStatus | null;
   cosmoSection: boolean;
+  /** Called with what was just saved: `cosmo:changed` alone would have the rail wait for another request. */
   setCosmoSection(on: boolean): void;
 }
 

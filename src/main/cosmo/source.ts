@@ -43,6 +43,7 @@ import { attemptInfo, attemptRow, bossInfo, type Names } from './records.ts';
 import { CosmoSink, type EraseScope } from './sink.ts';
 
 export interface CosmoSourceOptions {
+  /** Opened by the caller, which may have attempts to write into the store: sample data has. */
   opened: CosmoOpened;
   log: LocalOnlyLog;
   /** Null for a source without a folder, where an erase of everything has nothing to remove. All have one so far. */
