@@ -1,5 +1,5 @@
 // Sums up the builds of one Champion, and the ranked stat sheets behind them.
-import type { BuildCard, SheetStat } from '@orvane/shared';
+import type { BuildCard } from '@orvane/shared';
 import {
   type Band,
   bandOf,
@@ -24,11 +24,10 @@ interface Tally {
   sheets: Record<Band, Sheets>;
 }
 
-/** The ranked figures of many builds. */
+/** The ranked sheets of many builds, and how many more were held. */
 interface Sheets {
-  read: number;
+  read: RankedFigure[][];
   held: number;
-  figures: Map<SheetStat, { percent: boolean; values: number[] }>;
 }
 
 /** A Champion's builds summed up. */
@@ -54,7 +53,7 @@ export class ChampionTallies {
       players: new Set(),
       unknownPlayers: 0,
       builds: new ChampionTally(this.#catalog),
-      sheets: { top: noSheets(), field: noSheets() },
+      sheets: { top: { read: [], held: 0 }, field: { read: [], held: 0 } },
     }));
     const player = playerOf(build);
     if (tally.players.has(player)) return;
@@ -64,7 +63,10 @@ export class ChampionTallies {
     tally.builds.add(build, band);
     // Sheets of the field are read only while the top band has too few of its own.
     const { sheets } = tally;
-    if (band === 'top' || sheets.top.read < PERCENTILE_MIN_N) addSheet(sheets[band], figures());
+    if (band === 'field' && sheets.top.read.length >= PERCENTILE_MIN_N) return;
+    const sheet = figures();
+    if (sheet === null) sheets[band].held++;
+    else sheets[band].read.push(sheet);
   }
 
   sumUp(): ChampionBuilds[] {
@@ -75,37 +77,19 @@ export class ChampionTallies {
   }
 }
 
-function noSheets(): Sheets {
-  return { read: 0, held: 0, figures: new Map() };
-}
-
-function addSheet(sheets: Sheets, figures: readonly RankedFigure[] | null): void {
-  if (figures === null) {
-    sheets.held++;
-    return;
-  }
-  sheets.read++;
-  for (const { stat, ranked, percent } of figures) {
-    sheets.figures.getOrInsertComputed(stat, () => ({ percent, values: [] })).values.push(ranked);
-  }
-}
-
 /** The top band alone when it has sheets enough, else all. */
 function statsOf({ top, field }: Record<Band, Sheets>): BuildCard['stats'] {
-  const isTop = top.read >= PERCENTILE_MIN_N;
-  const counted = isTop ? [top] : [top, field];
-  const total = (count: (sheets: Sheets) => number) =>
-    counted.reduce((sum, sheets) => sum + count(sheets), 0);
-  const n = total(({ read }) => read);
-  const held = total(({ held }) => held);
+  const isTop = top.read.length >= PERCENTILE_MIN_N;
+  const read = isTop ? top.read : [...top.read, ...field.read];
+  const held = isTop ? top.held : top.held + field.held;
+  const n = read.length;
   if (n === 0) return null;
-  const stats = new Set(counted.flatMap(({ figures }) => [...figures.keys()]));
-  const rows = Array.from(stats, (stat) => {
-    const found = counted.flatMap(({ figures }) => figures.get(stat) ?? []);
-    const values = found.flatMap(({ values }) => values).sort((a, b) => a - b);
+  // All sheets have the same figures in the same order.
+  const rows = read[0]!.map(({ stat, percent }, place) => {
+    const values = read.map((figures) => figures[place]!.ranked).sort((a, b) => a - b);
     const at = (q: number) => (n < PERCENTILE_MIN_N ? null : percentile(values, q));
     const avg = values.reduce((sum, value) => sum + value, 0) / n;
-    return { stat, percent: found[0]!.percent, avg, p25: at(0.25), p75: at(0.75) };
+    return { stat, percent, avg, p25: at(0.25), p75: at(0.75) };
   });
   return { band: isTop ? 'top' : 'all', n, held, rows };
 }
