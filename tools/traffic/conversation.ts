@@ -1,5 +1,6 @@
 // Writes the packets of one TCP connection as a capture sees them, from the handshake to the close, with the faults
 // that the options ask for.
+import { onesSum } from '../../packages/capture/src/packet-rewrite.ts';
 import type { Rng } from '../../src/main/fixture/rng.ts';
 import type { PacketFile } from './packet-file.ts';
 import type { CaptureOptions, PlayedConnection, PlayedFrame, Sender } from './types.ts';
@@ -171,7 +172,7 @@ export class Conversation {
     // The only option of a SYN: the largest segment size.
     if (options > 0) view.setUint32(at + 20, 0x02040000 | (this.#version === 4 ? 1460 : 1440));
     bytes.set(payload, at + 20 + options);
-    view.setUint16(at + 16, checksum(bytes, at, length, pseudo));
+    view.setUint16(at + 16, ~onesSum(bytes.subarray(at, at + length), pseudo));
     room.at += length;
     this.#file.add(time, bytes.subarray(0, room.at));
   }
@@ -205,9 +206,9 @@ export class Conversation {
     view.setUint32(at + 8, from === 'client' ? 0x80060000 : 0x34060000);
     this.#identification += 1;
     this.#addresses(room, from, at + 12);
-    view.setUint16(at + 10, checksum(bytes, at, 20, 0));
+    view.setUint16(at + 10, ~onesSum(bytes.subarray(at, at + 20)));
     room.at += 20;
-    return sumOf(bytes, at + 12, 8) + 6 + length;
+    return onesSum(bytes.subarray(at + 12, at + 20), 6 + length);
   }
 
   #ipv6Header(room: PacketRoom, from: Sender, length: number): number {
@@ -216,7 +217,7 @@ export class Conversation {
     view.setUint32(at + 4, (length << 16) | 0x0640);
     this.#addresses(room, from, at + 8);
     room.at += 40;
-    return sumOf(bytes, at + 8, 32) + 6 + length;
+    return onesSum(bytes.subarray(at + 8, at + 40), 6 + length);
   }
 
   #addresses({ bytes }: PacketRoom, from: Sender, at: number): void {
@@ -227,17 +228,3 @@ export class Conversation {
 }
 
 const other = (from: Sender): Sender => (from === 'client' ? 'server' : 'client');
-
-function sumOf(bytes: Uint8Array, start: number, length: number): number {
-  let sum = 0;
-  const end = start + (length & ~1);
-  for (let at = start; at < end; at += 2) sum += (bytes[at]! << 8) | bytes[at + 1]!;
-  return length % 2 === 0 ? sum : sum + (bytes[end]! << 8);
-}
-
-/** The internet checksum: the complement of the sum of all 16-bit words. */
-function checksum(bytes: Uint8Array, start: number, length: number, pseudo: number): number {
-  let sum = pseudo + sumOf(bytes, start, length);
-  while (sum > 0xffff) sum = (sum & 0xffff) + Math.floor(sum / 0x10000);
-  return ~sum & 0xffff;
-}

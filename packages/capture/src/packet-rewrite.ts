@@ -18,7 +18,7 @@ function ipStart(bytes: Uint8Array, linkType: number): number | null {
  * The sum on which IP and TCP checksums are based, over big-endian words of two bytes. A single last byte counts as the
  * high byte of its word.
  */
-function onesSum(bytes: Uint8Array, initial = 0): number {
+export function onesSum(bytes: Uint8Array, initial = 0): number {
   let sum = initial;
   for (let i = 0; i < bytes.length; i += 2) sum += (bytes[i]! << 8) | (bytes[i + 1] ?? 0);
   while (sum > 0xffff) sum = (sum & 0xffff) + Math.floor(sum / 0x10000);
