@@ -28,8 +28,9 @@ type Pieces = Pick<UnitDetail, 'equipment'>;
 const SLOT_UNKNOWN = { ...UNKNOWN, slotUnknown: true };
 
 /**
- * A capture may not tell in which slot a piece was worn. Such a piece is compared with the most likely piece of the
- * other build. If several are possible, the row is marked as unknown and not as different.
+ * The slot of a piece is unknown while the game has the item and Orvane's game data does not. Such a piece is compared
+ * with the most likely piece of the other build. If several are possible, the row is marked as unknown and not as
+ * different.
  */
 export function gearRows(subject: Pieces, other: Pieces): CompareRow[] {
   const right = placePieces(other.equipment);

@@ -1,4 +1,4 @@
-// Finds out which pieces of two builds to compare with each other, even if the capture lacks some of their slots.
+// Finds out which pieces of two builds to compare with each other, even if some of their slots are unknown.
 import type { GearPieceView, StatLineView } from '@orvane/shared';
 import { GEAR_SLOT_TERM } from '../../../kit/terms.ts';
 import { UNKNOWN, type Verdict, verdict } from './rows.ts';
