@@ -18,6 +18,8 @@ import { ARCHIVE_KEYS, TEAMS } from '../stored-record.ts';
 
 export interface SidePlan {
   team: TeamName;
+  /** The game's number for the team. */
+  teamValue: number | null;
   uid: bigint | null;
   displayName: string | null;
   guild: string | null;
@@ -140,6 +142,7 @@ function sidePlan(
   const draftBans = decoded.draft_evidence.draft_ban_requests;
   return {
     team,
+    teamValue: extras.enumValues.sideTeams[team],
     uid: idOf(profile?.uid),
     displayName: textOf(profile?.name),
     guild: textOf(profile?.guild),

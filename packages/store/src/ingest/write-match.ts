@@ -70,8 +70,7 @@ export function writeMatch(
 
   for (const side of sides) {
     const breakSkill = side.breakSkill ?? replaced?.breakSkills[side.team] ?? null;
-    const teamValue = extras.enumValues.sideTeams[side.team];
-    writeSide(context, matchId, side, breakSkill, teamValue, timing.startedAt ?? now);
+    writeSide(context, matchId, { ...side, breakSkill }, timing.startedAt ?? now);
   }
   if (decoded) {
     writeDraftEvents(context, decoded, matchId);

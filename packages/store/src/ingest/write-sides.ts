@@ -1,6 +1,5 @@
 // Writes the rows of one side of a match: its player, units, gear and potentials. Nothing reads some of the columns
 // yet.
-import type { BreakSkill } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { pseudonym } from '../identity.ts';
@@ -14,14 +13,7 @@ interface UnitKey {
   slot: number;
 }
 
-export function writeSide(
-  context: StoreContext,
-  matchId: bigint,
-  side: SidePlan,
-  breakSkill: BreakSkill | null,
-  teamValue: number | null,
-  seenAt: string,
-): void {
+export function writeSide(context: StoreContext, matchId: bigint, side: SidePlan, seenAt: string): void {
   const { driver } = context;
   if (side.uid !== null) upsertPlayer(context, side, side.uid, seenAt);
   insertRow(driver, 'match_players', {
@@ -33,9 +25,9 @@ export function writeSide(
     pre_ban_template_id: side.preBan,
     draft_ban_slot: side.draftBanSlot,
     star_link_level: side.starLinkLevel,
-    break_skill_id: breakSkill?.skillId ?? null,
-    break_skill_level: breakSkill?.level ?? null,
-    team_value: teamValue,
+    break_skill_id: side.breakSkill?.skillId ?? null,
+    break_skill_level: side.breakSkill?.level ?? null,
+    team_value: side.teamValue,
   });
   for (const unit of side.units) {
     const key: UnitKey = { match_id: matchId, side: side.team, slot: unit.slot };
