@@ -10,6 +10,7 @@ export { isPlainObject } from './src/plain-object.ts';
 export { plausibleNow } from './src/plausible-now.ts';
 export { type CommandResult, type CommandRunner, runCommand } from './src/run-program.ts';
 export { textAsc } from './src/text-order.ts';
+export { INT32_MAX, INT32_MIN, inRange, integer, number } from './src/usable-numbers.ts';
 export {
   POWERSHELL_EXE,
   powerShellArgs,

@@ -1,5 +1,6 @@
 // Rebuilds a unit's stat sheet in ranked play from its captured build. It never guesses: whatever is missing in the
 // build or the catalog raises an issue, and a sheet with an issue has no figures.
+import { INT32_MAX, INT32_MIN, inRange } from '@orvane/base';
 import { CATALOG_VERSION, statCatalog } from './catalog.ts';
 import { characterEntry, favorLevels, knowsPotential, potentialEntry, setEntry } from './catalog-entries.ts';
 import { computeCombatStats, MODE_RULES, ZERO_TRIPLE } from './combat-stats.ts';
@@ -19,7 +20,6 @@ import type {
   StatEvidence,
   StatRecord,
 } from './types.ts';
-import { INT32_MAX, INT32_MIN, inRange } from './values.ts';
 
 const RANKED_MODES: readonly string[] = ['NBT_PVP_RANK_SINGLE', 'NBT_PVP_RANK_DUAL'];
 

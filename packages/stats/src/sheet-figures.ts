@@ -1,4 +1,5 @@
 // What the player reads of a computed sheet: each ranked figure beside its full-strength one, and where it comes from.
+import { inRange } from '@orvane/base';
 import type { SheetFigure, SheetJourneyRow, SheetLedgerRow, SheetPotentialRow } from '@orvane/shared';
 import { statCatalog } from './catalog.ts';
 import { knowsPotential, potentialEntry } from './catalog-entries.ts';
@@ -16,7 +17,6 @@ import type {
   StatBreakdown,
   StatCatalog,
 } from './types.ts';
-import { inRange } from './values.ts';
 
 /** A stat in ranked play, beside the same stat at full strength. The page does not use `identical` and `difference`. */
 type StatFigure = Omit<SheetFigure, 'inGame'>;

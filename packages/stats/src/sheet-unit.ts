@@ -1,9 +1,9 @@
 // Turns a stored unit into the record that the ranked sheet reads. What is not stored, or out of range, is null.
+import { INT32_MAX, INT32_MIN, integer, number } from '@orvane/base';
 import type { GearLine, StatLine, StoredUnitDetail } from '@orvane/store/types';
 import { statCatalog } from './catalog.ts';
 import { setEntry } from './catalog-entries.ts';
 import type { SheetPiece, SheetStatLine, SheetUnit, StatCatalog } from './types.ts';
-import { INT32_MAX, INT32_MIN, integer, number } from './values.ts';
 
 /** How many stats the account vector covers. */
 export const VECTOR_LENGTH = 93;

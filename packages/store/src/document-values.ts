@@ -2,10 +2,7 @@
 // null, and an object or list of the wrong type fails the whole document.
 import { isPlainObject } from '@orvane/base';
 import { pyTruthy } from '@orvane/capture';
-import { type Integer, ValueError } from '@orvane/engine';
-
-export const INT32_MIN = -(2 ** 31);
-const INT32_MAX = 2 ** 31 - 1;
+import { ValueError } from '@orvane/engine';
 
 export type JsonObject = Record<string, unknown>;
 
@@ -30,19 +27,6 @@ export function items(value: unknown, limit = 100): unknown[] {
   if (value == null) return [];
   if (!Array.isArray(value) || value.length > limit) throw new ValueError('Invalid or oversized list');
   return value;
-}
-
-/** The value as a number if it is an integer within the range, else null. The range is 0 to 2^31 - 1 unless given. */
-export function integer(value: unknown, lowest = 0, highest = INT32_MAX): number | null {
-  const whole = typeof value === 'bigint' || Number.isInteger(value);
-  return whole && (value as Integer) >= lowest && (value as Integer) <= highest ? Number(value) : null;
-}
-
-/** The value as a number; null if it is no number, or larger than a record may hold. */
-export function number(value: unknown): number | null {
-  if (typeof value !== 'bigint' && !Number.isFinite(value)) return null;
-  const read = Number(value);
-  return Math.abs(read) <= 1e12 ? read : null;
 }
 
 /** What is empty counts as false, as in Python: the format of stored records is defined so. */

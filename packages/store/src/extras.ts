@@ -1,10 +1,11 @@
 // Checks the facts that a session match has besides its record, and plans what is stored of them. They come from
 // packets, which anybody may forge: a single value that the tables refuse would keep out the whole match.
+import { INT32_MIN, integer } from '@orvane/base';
 import type { Numbered } from '@orvane/capture';
 import type { EndReason, SelfAttribution, TeamName, UnnamedEnumValue } from '@orvane/engine';
 import type { UnnamedSummaryValues } from '@orvane/shared';
 import type { BreakSkill } from '../types.ts';
-import { boolean, INT32_MIN, integer, integerOf, isObject } from './document-values.ts';
+import { boolean, integerOf, isObject } from './document-values.ts';
 import { gameIdText } from './ids.ts';
 
 export interface ExtrasPlan {

@@ -1,19 +1,8 @@
 // Makes the stored record of a match from its document. Every value is checked and limited, and a pseudonym stands in
 // place of each player's uid.
+import { INT32_MIN, integer, number } from '@orvane/base';
 import { ValueError } from '@orvane/engine';
-import {
-  boolean,
-  INT32_MIN,
-  integer,
-  isObject,
-  items,
-  type JsonObject,
-  member,
-  number,
-  obj,
-  or,
-  truthy,
-} from './document-values.ts';
+import { boolean, isObject, items, type JsonObject, member, obj, or, truthy } from './document-values.ts';
 import { hmacPseudonym, PSEUDONYM_NAMESPACE } from './identity.ts';
 import { gameIdText } from './ids.ts';
 import { type Core, contentHash } from './match-core.ts';

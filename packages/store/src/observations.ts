@@ -1,7 +1,7 @@
 // Stores what the lobby shows: the week's rotation list, and ratings. The same packet is stored once, even if it is
 // read again.
+import { integer } from '@orvane/base';
 import type { StoreContext } from './context.ts';
-import { integer } from './document-values.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { idOf } from './ids.ts';

@@ -1,9 +1,8 @@
 // Stores entries of the game's own rank history. Each is stored once for its owner, however often it is seen.
-import { sha256Hex } from '@orvane/base';
+import { integer, sha256Hex } from '@orvane/base';
 import type { Numbered } from '@orvane/capture';
 import { dumpsJson } from '@orvane/engine';
 import type { StoreContext } from './context.ts';
-import { integer } from './document-values.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { idOf } from './ids.ts';

@@ -1,7 +1,7 @@
 // Records what left this computer: each bundle, and the digest of what was last shared of each match. Nothing could
 // correct a wrong row later, so senseless values are refused, even those that the types rule out.
+import { integer } from '@orvane/base';
 import type { StoreContext } from './context.ts';
-import { integer } from './document-values.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { idOf } from './ids.ts';

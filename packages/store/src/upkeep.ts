@@ -1,9 +1,9 @@
 // Work that is done on stored matches later: decoding their slices again, and filling in values that older rows lack.
 
+import { integer } from '@orvane/base';
 import type { MatchStatus, SessionMatch, TeamName } from '@orvane/engine';
 import type { BreakSkill } from '../types.ts';
 import type { StoreContext } from './context.ts';
-import { integer } from './document-values.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { resolveEvidencePath, storedEvidencePath } from './evidence-paths.ts';

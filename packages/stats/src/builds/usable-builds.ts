@@ -1,8 +1,8 @@
 // Finds the builds that are malformed, and keeps those that the fold can use. Teams and findings have the form of a
 // boss's board, with several units to a team: only there are `unitRefs` and `fuse` of use, since ranked builds come as
 // teams of one.
+import { inRange } from '@orvane/base';
 import { SIGIL_MAX } from '../stat-keys.ts';
-import { inRange } from '../values.ts';
 import { slotOfEquipId } from './gear-keys.ts';
 import { isTrajectoryId } from './trajectories.ts';
 import type { BoardTeam, BuildUnit, GearSlot, UsableTeam } from './types.ts';

@@ -1,7 +1,8 @@
 // Decides what happens when another copy of a stored match arrives. The copy that saw more of the match, or is surer
 // which side is the player's, wins.
+import { integer } from '@orvane/base';
 import type { MatchStatus, SelfAttribution, SessionMatch, TeamName } from '@orvane/engine';
-import { integer, member } from '../document-values.ts';
+import { member } from '../document-values.ts';
 import { StoreError } from '../errors.ts';
 import type { VisibilityHashes } from '../hashes.ts';
 import { idOf } from '../ids.ts';

@@ -1,8 +1,8 @@
 // The match history: pages of matches, newest first, and everything about one match.
+import { integer } from '@orvane/base';
 import type { MatchStatus, SelfAttribution, TeamName } from '@orvane/engine';
 import type { MatchDetail, MatchSummary } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import { integer } from '../document-values.ts';
 import type { SqlInteger, SqliteDriver, SqlValue } from '../driver.ts';
 import { resolveEvidencePath } from '../evidence-paths.ts';
 import { endReasonOrNull, unnamedEnumValuesOf, unnamedSummaryValues } from '../extras.ts';

@@ -1,4 +1,4 @@
-// Tells usable values from whatever else game data and stored rows may hold.
+// Tells usable numbers from whatever else packets, game data and stored rows may hold.
 
 export const INT32_MIN = -2_147_483_648;
 export const INT32_MAX = 2_147_483_647;
