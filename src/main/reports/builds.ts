@@ -21,10 +21,10 @@ import {
   round1,
   type SetContext,
 } from '@orvane/stats';
-import type { BuildDenominators, LinedUpBuild, StoredUnitBuild } from '@orvane/store/types';
+import type { BuildDenominators, LinedUpBuild, StoredUnitBuild, UnitBuilds } from '@orvane/store/types';
+import type { RankedFigure } from '../catalog/ranked-figures.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import { type ChampionBuilds, ChampionTallies } from './champion-builds.ts';
-import type { BuildQueries } from './queries.ts';
 
 /** What is known of gear sets, and from where. */
 export interface SetCatalog {
@@ -37,6 +37,13 @@ interface BuildCounts extends BuildDenominators {
   knownPlayers: number;
   /** Potentials whose id was not decoded. */
   unknownPotentials: number;
+}
+
+/** What is asked of the sample data. */
+export interface BuildQueries {
+  buildUnits(): UnitBuilds;
+  /** The figures of the unit's ranked sheet; null when the sheet is held or the unit is not found. */
+  rankedFigures(unit: StoredUnitBuild): RankedFigure[] | null;
 }
 
 /** For sample data, whose builds all fit into memory. */

@@ -1,9 +1,34 @@
 // Makes the statistics report out of what the stored matches count up to, with names and pictures put in.
 import type { FightRow, StatsReport, UnitRef } from '@orvane/shared';
-import type { FightStatsRow, StatsScope } from '@orvane/store/types';
+import type {
+  BanStats,
+  CompositionStats,
+  FightStats,
+  FightStatsRow,
+  FirstPickStats,
+  OpeningStats,
+  RotationExposure,
+  SideFilter,
+  StatsPopulation,
+  StatsScope,
+  StatsWeeks,
+  UnitStats,
+} from '@orvane/store/types';
 import { bySide } from '../battle/sides.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
-import type { CountQueries } from './queries.ts';
+
+/** What is asked of the stored matches. The store answers it, and so does the sample data. */
+export interface CountQueries {
+  fightStatsAll(scope: StatsScope): Record<SideFilter, FightStats>;
+  unitStats(options: StatsScope & { side: SideFilter }): UnitStats;
+  compositionStats(options: StatsScope & { side: SideFilter }): CompositionStats;
+  statsWeeks(): StatsWeeks;
+  statsPopulation(scope: StatsScope): StatsPopulation;
+  banStats(scope: StatsScope): BanStats;
+  firstPickStats(scope: StatsScope): FirstPickStats;
+  rotationExposure(scope: StatsScope): RotationExposure;
+  openingStats(scope: StatsScope): OpeningStats;
+}
 
 export function buildStatsReport(queries: CountQueries, view: CatalogView, scope: StatsScope): StatsReport {
   /** A unit that the catalog lacks keeps the name that was recorded. */

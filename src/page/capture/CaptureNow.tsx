@@ -9,7 +9,7 @@ import { Readout, Readouts } from '../kit/readouts.tsx';
 export function CaptureNow({ capture }: { capture: CaptureStatus | null }) {
   const unknown = t('capture.now.unknown');
   const counters = capture?.counters;
-  /** Sample data may leave counters out. They are shown as 0. */
+  /** Today no counter is ever left out. One that is would be shown as 0. */
   const count = (name: keyof CaptureCounters) =>
     counters === undefined ? unknown : formatInteger(counters[name] ?? 0);
   const {
