@@ -17,7 +17,7 @@ export function lobbyBattleFrames<Frame extends BattleFrame>(frames: readonly Fr
   return new Set(outside.flat().filter(({ packetId }) => BATTLE_ACTION_IDS.has(packetId)));
 }
 
-/** Where a frame stood in the capture. */
+/** Where a frame stood in the capture: all that is kept of it beside what its packet told. */
 export interface FramePlace {
   flow: string;
   sequence: bigint;
