@@ -1,5 +1,5 @@
 // How much work the longest fight makes for the page: to open it, and to go one step on.
-import type { BattleLogResult, BattleLogStep } from '@orvane/shared';
+import type { BattleLogResult } from '@orvane/shared';
 import type { Browser } from 'playwright-core';
 import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { openPage } from './opened-page.ts';
@@ -46,21 +46,14 @@ export async function fightTimes(browser: Browser, answer: AnswerRequest): Promi
 /** The same fight again and again, as one. */
 function prolonged(given: BattleLogResult): BattleLogResult {
   if (given.log === null) return given;
-  const { steps, turns } = given.log;
+  const { steps } = given.log;
   const played = steps.filter(({ kind }) => kind !== 'start' && kind !== 'result');
-  const all: BattleLogStep[] = steps.slice(0, 1);
-  while (all.length < STEPS) {
-    // `all` also holds the start, which is not played again.
-    const place = all.length - 1;
-    const nth = Math.floor(place / played.length);
-    const step = played[place % played.length]!;
-    all.push({
-      ...step,
-      index: all.length,
-      turn: step.turn === null ? null : step.turn + nth * (turns ?? 0),
-    });
-  }
-  return { ...given, log: { ...given.log, steps: all } };
+  const all = steps.slice(0, 1);
+  while (all.length < STEPS) all.push(...played);
+  return {
+    ...given,
+    log: { ...given.log, steps: all.slice(0, STEPS).map((step, index) => ({ ...step, index })) },
+  };
 }
 
 /** Runs in the page: one key in each frame. */
