@@ -8,7 +8,7 @@ import type {
   SkillInfo,
   UnitInfo,
 } from '@orvane/shared';
-import { type SideRef, sideRef, sideSelect, sideTone, unitLabel } from '../kit/labels.ts';
+import { type SideRef, sideRef, sideSelect, unitLabel } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
 import type { TipTone } from '../kit/tips.ts';
 
@@ -63,7 +63,7 @@ export function namesOf(log: BattleLogView): BattleNames {
     breakSkill: (side) => breakSkills[side],
     breakSkillRead: (side) => log.breakSkillsRead[side],
     breakSkillActor,
-    sideClass: (side) => sideTone({ placed, side }),
+    sideClass: (side) => (placed ? side : undefined),
     side: (side) => sideRef(side, log.selfTeam, log.foe),
   };
 }

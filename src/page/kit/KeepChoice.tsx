@@ -80,7 +80,7 @@ interface NumberFieldProps extends KeptNumber {
   onChange(value: number): void;
 }
 
-/** Keeps the typed text, such as "07", as long as it stands for the value. */
+/** Keeps the typed text as long as it stands for the value: an empty field and a typed "0" both stand for 0. */
 function NumberField(props: NumberFieldProps) {
   const { label, bounds, value, placeholder, error = null, disabled, onChange } = props;
   const [text, setText] = useState('');

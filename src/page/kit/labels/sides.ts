@@ -15,11 +15,6 @@ export interface SideRef {
   foe?: 'boss';
 }
 
-/** The side whose colour to use; undefined when it is unknown which side was the player's. */
-export function sideTone({ placed, side }: Pick<SideRef, 'placed' | 'side'>): SideName | undefined {
-  return placed ? side : undefined;
-}
-
 /** The message parameters that choose the words for a side. */
 type SideSelect = Readonly<{ side: SideName | 'boss' | 'team'; team: string }>;
 
