@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { Store } from './store.ts';
-import { memoryStore, rowsOf } from './test-matches.ts';
+import { memoryStore, rowsOf, sessionMatch } from './test-matches.ts';
 import { containingWeek, isWeekStart } from './weeks.ts';
 
 let store: Store;
@@ -58,6 +58,14 @@ describe('a rotation list', () => {
     store.recordRotationObservation({ ...seen, entries: [], source: 'live-lobby' });
     expect(week()).toEqual({ entries, source: 'live-lobby' });
     expect(rows('SELECT id FROM rotation_observations')).toHaveLength(2);
+  });
+
+  test('that changes has the matches of its week looked at anew before they are shared', () => {
+    store.ingest(sessionMatch());
+    const stamp = () => store.matchesForSharing()[0]?.stamp;
+    const before = stamp();
+    store.recordRotationObservation({ ...seen, source: 'live-lobby' });
+    expect(stamp()).not.toBe(before);
   });
 
   test('must have a time', () => {
