@@ -1,5 +1,5 @@
-// Why a sheet shows no figures. A sheet gives each reason as an English sentence. `holdCode` finds the code of a
-// sentence, and the page has its own text for each code.
+// Why a sheet shows no figures. A sheet gives each reason as an English sentence, which can be read without the page's
+// messages. `holdCode` finds the code of a sentence, and the page has its own text for each code.
 import type { RankedSheet } from './types.ts';
 
 /** The sentences by code, in the order in which a sheet raises them. */

@@ -1,4 +1,5 @@
 // Words why a stat sheet, a rotation penalty or a gear readout shows no figures, as messages that the page can translate.
+// By its type, a reason may lack the tier or the code that its words need. None does so far; it would stay English.
 import { type CodedMessage, coded } from '@orvane/shared';
 import { type GearDamageReadout, holdCode, ROTATION_BAN_MAX_LEVEL, type RotationLayer } from '@orvane/stats';
 
@@ -18,10 +19,7 @@ export function releaseMessage(issue: string): CodedMessage {
   return hold === null ? coded('sheet.release.unknown') : coded(`sheet.hold.${hold.code}.release`);
 }
 
-/**
- * Why the rotation penalty does not apply; null when it does. Without the tier that its words need, a reason stays
- * English.
- */
+/** Why the rotation penalty does not apply; null when it does. */
 export function rotationReason({ code, level, tier, reason }: RotationLayer): CodedMessage | null {
   switch (code) {
     case 'applies':
@@ -40,7 +38,7 @@ export function rotationReason({ code, level, tier, reason }: RotationLayer): Co
   }
 }
 
-/** Why the gear could not be valued; null when it was. A reason without a code stays English. */
+/** Why the gear could not be valued; null when it was. */
 export function readoutReason(readout: GearDamageReadout): CodedMessage | null {
   const { unavailable, unavailableCode: code, hold } = readout;
   if (code === null) return unavailable === null ? null : coded('sheet.unexpected', { detail: unavailable });
