@@ -1,12 +1,12 @@
 // Checks the committed data files as the application reads them: what one file names must exist in the others.
 import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { LOCALES } from '@orvane/shared';
 import { describe, expect, it } from 'vitest';
 import { slotOfEquipId } from '../../packages/stats/src/builds/gear-keys.ts';
 import { BUFF } from '../../src/main/fixture/fight-state.ts';
 import { FIXTURE_GEAR_SLOTS, FIXTURE_SETS, FIXTURE_UNITS } from '../../src/main/fixture/tables.ts';
 import { buildGearId } from '../../src/main/fixture/unit-builds.ts';
-import { locales } from './words.ts';
 
 const root = resolve(import.meta.dirname, '../..');
 
@@ -45,7 +45,7 @@ describe('the data files', () => {
       if (typeof value !== 'object' || value === null) return;
       if ('en' in value) {
         texts += 1;
-        for (const locale of locales) if (!value[locale]?.trim()) gaps.push(`${path}: ${locale}`);
+        for (const locale of LOCALES) if (!value[locale]?.trim()) gaps.push(`${path}: ${locale}`);
       } else for (const [key, inner] of Object.entries(value)) walk(inner, `${path}/${key}`);
     };
     const tables = {

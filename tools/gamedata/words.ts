@@ -1,11 +1,10 @@
 // The words of the invented game in eight languages. Other tables name a word by its English text.
+import { LOCALES, type Locale } from '@orvane/shared';
 
-export const locales = ['en', 'ko', 'ja', 'zh-CN', 'zh-TW', 'th', 'id', 'vi'] as const;
-type Locale = (typeof locales)[number];
 export type Text = Readonly<Record<Locale, string>>;
 
 /**
- * One text in each language, in the order of `locales`. Names that stay the same in Indonesian and Vietnamese end after
+ * One text in each language, in the order of `LOCALES`. Names that stay the same in Indonesian and Vietnamese end after
  * Thai.
  */
 export type Row = readonly [
@@ -32,7 +31,7 @@ export const textOf = ([en, ko, ja, zhCN, zhTW, th, id = en, vi = en]: Row): Tex
 
 /** Makes a text by calling `make` for each language. */
 export const eachLocale = (make: (locale: Locale) => string): Text =>
-  Object.fromEntries(locales.map((locale) => [locale, make(locale)])) as Text;
+  Object.fromEntries(LOCALES.map((locale) => [locale, make(locale)])) as Text;
 
 /**
  * Replaces `{0}`, `{1}` and so on in a text by the values. A value can be a text in all languages, or a plain text or
@@ -237,20 +236,6 @@ const names: readonly Row[] = [
   ['Final Arc', '마지막 궤적', '最後の軌跡', '最终轨迹', '最終軌跡', 'วิถีสุดท้าย', 'Lintasan Akhir', 'Quỹ Đạo Cuối'],
 ];
 
-const dictionary = new Map(
-  [...unitNames, ...titles, ...names].map((row): [string, Text] => {
-    const text = textOf(row);
-    return [text.en, text];
-  }),
-);
-
-/** The word in all languages. */
-export const word = (en: string): Text => {
-  const text = dictionary.get(en);
-  if (text === undefined) throw new Error(`No words for "${en}"`);
-  return text;
-};
-
 // A skill's name consists of a manner and a move, such as "Moonlit Slash".
 
 // biome-ignore format: one word a line reads as a table
@@ -305,7 +290,19 @@ const moves: readonly Row[] = [
   ['Kiss', '입맞춤', '口づけ', '之吻', '之吻', 'จุมพิต', 'Kecupan', 'Nụ Hôn'],
 ];
 
-const parts = new Map([...manners, ...moves].map((row): [string, Text] => [row[0], textOf(row)]));
+const dictionary = new Map(
+  [...unitNames, ...titles, ...names, ...manners, ...moves].map((row): [string, Text] => [
+    row[0],
+    textOf(row),
+  ]),
+);
+
+/** The word in all languages. */
+export const word = (en: string): Text => {
+  const text = dictionary.get(en);
+  if (text === undefined) throw new Error(`No words for "${en}"`);
+  return text;
+};
 
 const order: Readonly<Record<Locale, (manner: string, thing: string) => string>> = {
   en: (manner, thing) => `${manner} ${thing}`,
@@ -323,7 +320,6 @@ export const mannered = (manner: Text, thing: Text): Text =>
   eachLocale((locale) => order[locale](manner[locale], thing[locale]));
 
 export const skillName = (en: string): Text => {
-  const [manner, move] = en.split(' ').map((part) => parts.get(part));
-  if (manner === undefined || move === undefined) throw new Error(`No words for the skill "${en}"`);
-  return mannered(manner, move);
+  const [manner = '', move = ''] = en.split(' ');
+  return mannered(word(manner), word(move));
 };
