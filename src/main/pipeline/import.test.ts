@@ -235,17 +235,11 @@ test('a capture with nothing in it is no failure', async () => {
 
 test('a file that cannot be read to its end gives the matches up to there', async () => {
   await using at = openPipeline({ chunkBytes: 16_384 });
-  const handle = await open(SAMPLE);
-  const FileHandle = Object.getPrototypeOf(handle);
-  await handle.close();
-  const { read } = FileHandle;
-  let pieces = 0;
-  const failing = vi.spyOn(FileHandle, 'read').mockImplementation(function (this: unknown, ...args) {
-    if (++pieces > 1) throw new Error('EIO: i/o error, read');
-    return read.apply(this, args);
-  });
+  const file = await open(SAMPLE);
+  const read = vi.fn().mockImplementationOnce(file.read.bind(file));
+  read.mockRejectedValue(new Error('EIO: i/o error, read'));
+  vi.mocked(open).mockResolvedValueOnce(Object.assign(file, { read }));
   const { fatal, matches } = await at.pipeline.runFile(SAMPLE);
-  failing.mockRestore();
   expect(fatal).toMatchObject({ code: 'import.unreadable', params: { error: 'EIO: i/o error, read' } });
   expect(matches.length).toBeGreaterThanOrEqual(1);
 });
