@@ -60,8 +60,6 @@ export interface MatchPlan {
   frames: number;
   /** The evidence slice's path. */
   slice: string | null;
-  /** How many events the battle had; each adds to the size of the document. */
-  battleEvents: number;
 }
 
 export const MATCH_PLAN: MatchPlan = {
@@ -84,7 +82,6 @@ export const MATCH_PLAN: MatchPlan = {
   ],
   frames: 120,
   slice: null,
-  battleEvents: 3,
 };
 
 /** The match of a plan, as the session hands it over when it has closed. */
@@ -200,15 +197,17 @@ function document(plan: MatchPlan): DecodedMatch {
     self: selfTeam && sides[selfTeam],
     opponent: selfTeam && sides[otherTeam(selfTeam)],
     sides,
-    battle_events: Array.from({ length: plan.battleEvents }, (_, index) => ({
-      event_id: index + 1,
-      type_id: 4,
-      type: 'NBE_USE_SKILL',
-      frame_sequence: BigInt(40 + index),
-      payload_slot: 2,
-      payload: { f0: 1, f1: 110_101, f2: [{ f0: 5, f1: -1834, f2: true }], f3: BigInt(index) },
-    })),
-    battle_event_counts: new Map([['NBE_USE_SKILL', plan.battleEvents]]),
+    battle_events: [
+      {
+        event_id: 1,
+        type_id: 4,
+        type: 'NBE_USE_SKILL',
+        frame_sequence: 40n,
+        payload_slot: 2,
+        payload: { f0: 1, f1: 110_101, f2: [{ f0: 5, f1: -1834, f2: true }], f3: 0n },
+      },
+    ],
+    battle_event_counts: new Map([['NBE_USE_SKILL', 1]]),
     ranked_rating: {
       before: null,
       after: null,
