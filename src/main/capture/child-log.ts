@@ -1,6 +1,6 @@
 // The file that keeps what the capture program complains of, under one header line for each start.
 
-import { appendFileSync, closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { appendFileSync, openSync, readFileSync } from 'node:fs';
 import { errorMessage } from '@orvane/base';
 import { captureFailure, LOG_HEADER } from './errors.ts';
 
@@ -16,18 +16,10 @@ export function openChildLog(path: string, header: string): number {
   }
 }
 
-/** The end of the file; empty when it cannot be read. */
+/** The end of the file, which is small: each start adds a few lines. Empty when it cannot be read. */
 export function childLogTail(path: string): string {
   try {
-    const file = openSync(path, 'r');
-    try {
-      const { size } = fstatSync(file);
-      const tail = Buffer.alloc(Math.min(size, TAIL_BYTES));
-      const read = readSync(file, tail, 0, tail.length, size - tail.length);
-      return tail.toString('utf8', 0, read).trimEnd();
-    } finally {
-      closeSync(file);
-    }
+    return readFileSync(path).subarray(-TAIL_BYTES).toString().trimEnd();
   } catch {
     return '';
   }
