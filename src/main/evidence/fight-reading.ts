@@ -87,7 +87,10 @@ export function readFight(
 
 // ---- Why a fight cannot be trusted. ----
 
-/** Why actions of the fight may be missing. Asked before anyone concludes that there was no fight. */
+/**
+ * Why actions of the fight may be missing. Asked before anyone concludes that there was no fight. A gap on any connection
+ * counts: one that lost all its battle packets cannot be told from the others.
+ */
 function doubtOf(
   log: BattleLogRecord | null,
   { warnings, frameWarnings }: CaptureFrames,
