@@ -38,7 +38,7 @@ export interface RatingFacts {
   ratingDelta: number | null;
 }
 
-/** For matches that do not come from the store: only the store always tells these values. */
+/** The page cannot show a match that lacks these values. Today the store and the sample data always give them. */
 const NO_UNNAMED_VALUES = { battleType: null, winner: null, battleEndReason: null };
 
 export function decorateSummary(
