@@ -100,7 +100,7 @@ export function openServices(host: ServicesHost): Services {
   return {
     ...data,
     answer: createRequestAnswer(host, parts),
-    installUpdate: parts.updater.installOnQuit,
+    installUpdate: () => parts.updater.installOnQuit(),
   };
 }
 

@@ -94,9 +94,9 @@ class Updater extends PublishedStatus<UpdaterStatus> implements UpdaterControlle
     return this.status();
   }
 
-  readonly installOnQuit = (): void => {
+  installOnQuit(): void {
     if (this.#installer !== null) this.#options.client.install(this.#installer.path);
-  };
+  }
 
   async #look(feed: string): Promise<Pick<UpdaterStatus, 'state'> & Partial<UpdaterStatus>> {
     const { client, version, release: source } = this.#options;
