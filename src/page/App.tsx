@@ -78,7 +78,10 @@ function Inside({ cosmoSection }: AppProps) {
   );
 
   /** Kept here, as an import goes on while the player looks at other screens. */
-  const captureImport = useCaptureImport(keepsHistory(view), toast);
+  const captureImport = useCaptureImport(
+    { isShown: view.screen === 'history', isKept: keepsHistory(view) },
+    toast,
+  );
 
   /** Opens the Capture screen too, which shows how the capture is doing. */
   function startCapture() {

@@ -12,16 +12,12 @@ const asked: (MatchesListRequest | undefined)[] = [];
 let failing = false;
 /** How many of the newest matches the page is not told of yet. */
 let toCome = 0;
-/** The import fails when this is resolved. */
-const importEnd = Promise.withResolvers<void>();
+let importEnd = Promise.withResolvers<never>();
 
 withBrowser(async () => {
   window = await openPage({
     answer: async (channel, request) => {
-      if (channel === 'import.pcapng') {
-        await importEnd.promise;
-        throw new Error('the file is gone');
-      }
+      if (channel === 'import.pcapng') return importEnd.promise;
       if (channel === 'matches.list') {
         const page = request as MatchesListRequest | undefined;
         asked.push(page);
@@ -162,11 +158,21 @@ test('an import that fails says so, also to a player who went to another screen'
   await page.locator('.opponent-matches button').first().click();
   await page.click('[role="tab"][id$="-tab-battle"]');
   await page.locator('.step-controls').waitFor();
-  importEnd.resolve();
+  importEnd.reject(new Error('the file is gone'));
   // `hover` only succeeds when nothing covers the message.
   await page.locator('.toasts').getByText(words).hover();
 
   await page.click('[data-rail] [data-screen="history"]');
   await page.getByRole('button', { name: 'Import a capture' }).click();
   await page.locator('.history .notice').getByText(words).waitFor();
+
+  // A match that was opened from History covers the notice there.
+  importEnd = Promise.withResolvers();
+  await page.getByRole('button', { name: 'Import a capture' }).click();
+  await page.locator('.history-row').first().click();
+  await page.locator('main > :not([hidden]) h1').waitFor();
+  importEnd.reject(new Error('the disk is gone'));
+  await page.locator('.toasts').getByText('Import failed: the disk is gone').waitFor();
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await page.locator('.history .notice').getByText('Import failed: the disk is gone').waitFor();
 });

@@ -12,14 +12,18 @@ export interface CaptureImport {
   start(): void;
 }
 
-export function useCaptureImport(inHistory: boolean, toast: (text: string) => void): CaptureImport {
+/** `isShown`: the player sees the History screen. `isKept`: it is alive, perhaps behind a match. */
+export function useCaptureImport(
+  { isShown, isKept }: { isShown: boolean; isKept: boolean },
+  toast: (text: string) => void,
+): CaptureImport {
   const { busy: running, run } = useAction();
   const [notice, setNotice] = useState<ImportNotice | null>(null);
-  const isInHistory = useRef(inHistory);
+  const isSeen = useRef(isShown);
   useEffect(() => {
-    isInHistory.current = inHistory;
-    if (!inHistory) setNotice(null);
-  }, [inHistory]);
+    isSeen.current = isShown;
+    if (!isKept) setNotice(null);
+  }, [isShown, isKept]);
   const start = () =>
     run(async () => {
       setNotice(null);
@@ -27,7 +31,7 @@ export function useCaptureImport(inHistory: boolean, toast: (text: string) => vo
       setNotice(outcome.notice);
       if (outcome.toast !== null) toast(outcome.toast);
       // The notice is only on the History screen. On other screens a toast tells its title.
-      if (outcome.notice !== null && !isInHistory.current) toast(outcome.notice.title);
+      if (outcome.notice !== null && !isSeen.current) toast(outcome.notice.title);
     });
   return { running, notice, start };
 }
