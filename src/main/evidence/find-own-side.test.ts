@@ -50,14 +50,12 @@ test('a match is placed from a slice that is whole and unchanged, and from no ot
   expect(store.getMatch(sound)!.selfTeam).toBe(placed);
   expect(
     log.mock.calls.slice(0, -1).map(([, event, { matchId, reason }]) => [event, matchId, reason]),
-  ).toEqual(
-    [
-      ['placement.repaired', sound, undefined],
-      ['placement.repair.partial', changed, 'slice-damaged'],
-      ['placement.repair.partial', poorer, 'fewer-frames'],
-      ['placement.repair.partial', cut, 'slice-damaged'],
-    ].reverse(),
-  );
+  ).toEqual([
+    ['placement.repair.partial', cut, 'slice-damaged'],
+    ['placement.repair.partial', poorer, 'fewer-frames'],
+    ['placement.repair.partial', changed, 'slice-damaged'],
+    ['placement.repaired', sound, undefined],
+  ]);
   await repairPlacements(context);
   const again = { candidates: 4, skipped: 3, missingEvidence: 1 };
   expect(log).toHaveBeenLastCalledWith('info', 'placement.repair', expect.objectContaining(again));

@@ -99,6 +99,7 @@ function useWidth(frame: RefObject<HTMLDivElement | null>): number | null {
   useLayoutEffect(() => {
     if (frame.current === null) return;
     const fill = (room: number) => setWidth(Math.max(MIN_WIDTH, Math.floor(room)));
+    // The observer reports only with the next frame, and the chart would come later.
     fill(frame.current.getBoundingClientRect().width);
     const observer = new ResizeObserver(([entry]) => {
       const room = entry?.contentRect.width ?? 0;
