@@ -99,8 +99,8 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
     waiting = new Set();
   });
   function busyWith<T>(work: Promise<T>): Promise<T> {
-    const mine = waiting.add(work);
-    const end = () => void mine.delete(work);
+    waiting.add(work);
+    const end = () => void waiting.delete(work);
     work.then(end, end);
     return work;
   }
@@ -146,7 +146,10 @@ async function drawn(): Promise<void> {
   await Promise.all([...document.images].map((image) => image.decode().catch(() => undefined)));
 }
 
-/** Answers the page's files and the game's pictures, and nothing else. */
+/**
+ * Answers the page's files and the game's pictures, and nothing else. Playwright's routes keep the browser's own request
+ * for an icon out of the page's console, which the shell's `answerFileRequests` would not.
+ */
 function answerFiles(files: Serve) {
   const pictures = serveFolder(catalogIconsDir());
   return async (route: Route) => {

@@ -69,7 +69,7 @@ export interface Commands {
   'Target.setDiscoverTargets': [{ discover: boolean }, Done];
   'Target.attachToTarget': [{ targetId: string; flatten: true }, { sessionId: string }];
   'Target.closeTarget': [{ targetId: string }, Done];
-  'Target.openDevTools': [{ targetId: string }, { targetId: string }];
+  'Target.openDevTools': [{ targetId: string }, Done];
   'Fetch.enable': [{ patterns: { urlPattern: string }[] }, Done];
   'Fetch.fulfillRequest': [
     {
@@ -82,10 +82,10 @@ export interface Commands {
   ];
   'Fetch.failRequest': [{ requestId: string; errorReason: 'BlockedByClient' | 'Failed' }, Done];
   'Page.enable': [Done, Done];
-  'Page.navigate': [{ url: string }, { errorText?: string }];
+  'Page.navigate': [{ url: string }, Done];
   'Page.resetNavigationHistory': [Done, Done];
   'Page.bringToFront': [Done, Done];
-  'Page.addScriptToEvaluateOnNewDocument': [{ source: string; worldName?: string }, { identifier: string }];
+  'Page.addScriptToEvaluateOnNewDocument': [{ source: string; worldName?: string }, Done];
   'Page.captureScreenshot': [
     { format: 'png'; clip: { x: number; y: number; width: number; height: number; scale: number } },
     { data: string },
