@@ -71,13 +71,13 @@ function namesIn(folder: string): string[] {
   }
 }
 
-/** Closes a file to other users, where the file system can. */
+/** Closes a file to other users: a data directory that the player has made may be open to them. */
 export function restrictToOwner(path: string): void {
   if (process.platform === 'win32') return;
   try {
     chmodSync(path, 0o600);
   } catch {
-    // Other users cannot open the data directory anyway, so this is no reason to stop.
+    // A file system without modes is no reason to stop.
   }
 }
 
