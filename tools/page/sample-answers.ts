@@ -12,7 +12,6 @@ import {
 import { runtimeFacts } from '../../src/main/contracts/runtime.ts';
 import { type CosmoFixture, openCosmoFixture } from '../../src/main/fixture/attempts.ts';
 import { FixtureDataSource, type FixtureSourceOptions } from '../../src/main/fixture/fixture-data-source.ts';
-import { cosmoHandlers } from '../../src/main/requests/cosmo-handlers.ts';
 import { createAnswer } from '../../src/main/requests/dispatch.ts';
 import { createHandlers } from '../../src/main/requests/handlers.ts';
 import { createSettingsSaver } from '../../src/main/settings/save.ts';
@@ -79,9 +78,11 @@ function answersOf(
   const runtime = runtimeFacts(() => null);
   const upload = unavailableUpload(coded('upload.unavailable.fixture'));
   const questions = { approveFeed: async () => true, confirmSharing: async () => true };
+  const log = () => undefined;
   const handlers = createHandlers({
     source,
     cosmo,
+    cosmoLog: log,
     runtime,
     smoke: false,
     window: Promise.resolve(sampleWindow(savedFiles)),
@@ -95,10 +96,5 @@ function answersOf(
     saveSettings: createSettingsSaver({ source, upload, questions }),
     onReady: () => undefined,
   });
-  const log = () => undefined;
-  return createAnswer({
-    handlers: { ...handlers, ...cosmoHandlers(cosmo, log) },
-    log,
-    cosmoLog: log,
-  });
+  return createAnswer({ handlers, log, cosmoLog: log });
 }

@@ -16,7 +16,6 @@ import type { ReleaseSource } from '../downloads/release-source.ts';
 import type { Log } from '../log/json-lines.ts';
 import { createPackController } from '../packs/controller.ts';
 import { activateGameData } from '../packs/installed.ts';
-import { cosmoHandlers } from '../requests/cosmo-handlers.ts';
 import { createAnswer } from '../requests/dispatch.ts';
 import { createHandlers } from '../requests/handlers.ts';
 import { askFirstStart } from '../settings/first-start.ts';
@@ -117,7 +116,7 @@ function localeOf({ source, log }: Parts): LocaleState {
 // ---- Requests and events. ----
 
 function createRequestAnswer(host: ServicesHost, parts: Parts): AnswerRequest {
-  const { source, cosmo, log, cosmoLog, updater, upload } = parts;
+  const { source, log, cosmoLog, updater, upload } = parts;
   const { runtime, launch, window } = host;
   const questions = {
     approveFeed: async (feedUrl: string) => {
@@ -137,7 +136,7 @@ function createRequestAnswer(host: ServicesHost, parts: Parts): AnswerRequest {
   };
   const { smoke } = launch;
   const handlers = createHandlers({ ...parts, runtime, smoke, window, saveSettings, onReady });
-  return createAnswer({ handlers: { ...handlers, ...cosmoHandlers(cosmo, cosmoLog) }, log, cosmoLog });
+  return createAnswer({ handlers, log, cosmoLog });
 }
 
 function forwardEvents({ push, onLocale }: ServicesHost, parts: Parts): void {

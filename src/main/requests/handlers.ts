@@ -1,4 +1,4 @@
-// Answers the page's requests from the data source, the controllers and the window.
+// Answers the page's requests from the data source, the Cosmo Gate source, the controllers and the window.
 import {
   type AnswerOf,
   APP_NAME,
@@ -11,6 +11,7 @@ import type { DataSource } from '../contracts/data-source.ts';
 import type { RuntimeFacts } from '../contracts/runtime.ts';
 import type { CosmoSource } from '../cosmo/source.ts';
 import { packLine, updaterLine, uploadLine } from '../diagnostics/controller-lines.ts';
+import type { Log } from '../log/json-lines.ts';
 import type { SaveSettings } from '../settings/save.ts';
 import type { AppWindow } from '../shell/shell.ts';
 import { importDialogText, saveDialogText } from '../words/words.ts';
@@ -19,6 +20,7 @@ import type { Handlers } from './dispatch.ts';
 interface HandlerContext {
   source: DataSource;
   cosmo: CosmoSource;
+  cosmoLog: Log;
   runtime: RuntimeFacts;
   smoke: boolean;
   /** A promise, as the page may ask before the window is known here. */
@@ -32,7 +34,7 @@ interface HandlerContext {
 }
 
 export function createHandlers(context: HandlerContext): Handlers {
-  const { source, runtime, updater, packs, upload } = context;
+  const { source, cosmo, runtime, updater, packs, upload } = context;
   return {
     'app.info': () => ({
       appName: APP_NAME,
@@ -67,6 +69,17 @@ export function createHandlers(context: HandlerContext): Handlers {
     'diagnostics.copy': () => copyDiagnostics(context),
     'settings.get': () => source.getSettings(),
     'settings.set': (patch) => context.saveSettings(patch),
+    'cosmo.bosses': () => cosmo.bosses(),
+    'cosmo.attempts': (request) => cosmo.attempts(request),
+    'cosmo.attempt': ({ battleUid }) => cosmo.attempt(battleUid),
+    'cosmo.battleLog': ({ battleUid }) => cosmo.battleLog(battleUid),
+    'cosmo.health': () => cosmo.health(),
+    'cosmo.settings.get': () => cosmo.settings(),
+    'cosmo.settings.set': (patch) => cosmo.setSettings(patch),
+    'cosmo.erase': (request) => cosmo.erase(request),
+    'cosmo.renderError': ({ code }) => {
+      context.cosmoLog('error', 'cosmo.render-error', { code });
+    },
   };
 }
 
