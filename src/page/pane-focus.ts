@@ -17,7 +17,7 @@ export function useFocusInPanes(view: string): FocusInPanes {
   const last = useRef(new WeakMap<Element, HTMLElement>());
 
   useLayoutEffect(() => {
-    // Nothing to do at the start, before the view has ever changed.
+    // Nothing takes the focus at the start: the first Tab key leads to the rail.
     if (shown.current === view) return;
     shown.current = view;
     const { activeElement, body } = document;
