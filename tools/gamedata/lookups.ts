@@ -7,14 +7,15 @@ import { type Champion, champions, type GearItem, type GearSlot, gearSets, other
 
 const keyOf = (name: string): string => name.toUpperCase().replace(/[^A-Z0-9]+/g, '_');
 
+type Named = { readonly id: number; readonly name: string; readonly title?: string | null };
+
 /** The title of a Champion, such as "Summer", if a Champion with a lower id has the same name. Otherwise null. */
-const variantOf = ({ id, name, title }: Champion): string | null =>
+const variantOf = ({ id, name, title = null }: Named): string | null =>
   champions.some((other) => other.name === name && other.id < id) ? title : null;
 
 /** The key by which the game's assets name a unit. */
-export const assetKey = (unit: { readonly id: number; readonly name: string }): string => {
-  const champion = champions.find(({ id }) => id === unit.id);
-  const variant = champion === undefined ? null : variantOf(champion);
+export const assetKey = (unit: Named): string => {
+  const variant = variantOf(unit);
   return keyOf(variant === null ? unit.name : `${unit.name} ${variant}`);
 };
 
