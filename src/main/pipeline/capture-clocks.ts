@@ -22,7 +22,7 @@ export class CaptureClocks {
   readonly #options: ClockOptions;
   /** The time of each adapter's last packet, by the adapter's number in the capture. */
   readonly #last = new Map<number, InterfaceClock & { seenAtMs: number }>();
-  /** Whether the packets are from now. Otherwise real time says nothing about them. */
+  /** False while old packets are played in place of the network, as in tests: real time says nothing about them. */
   #isLive = false;
 
   constructor(options: ClockOptions) {
