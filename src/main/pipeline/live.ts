@@ -61,6 +61,7 @@ export class LiveControl {
     this.#live = live;
     status.counters = zeroCounters;
     status.heardAtMs = null;
+    status.forgetNotice();
     status.set('starting', { interfaceId, interfaceName: null, startedAt: null, lastError: null });
     try {
       await this.#begin(live, interfaceId);
@@ -89,7 +90,6 @@ export class LiveControl {
     const interfaceId = adapter.name;
     const logPath = join(logsDir, DUMPCAP_LOG_FILE);
     const supervisor = factory.createSupervisor({ dumpcapPath, interfaceId, logPath });
-    status.forgetNotice();
     const run = new PipelineRun(this.#context, 'live', `live:${interfaceId}`, cosmo.sink ?? null);
     const { record } = run;
     // Counted by the run, as a match can still be stored after the capture has ended.
@@ -100,7 +100,7 @@ export class LiveControl {
     await supervisor.start();
     const startedAt = new Date(now()).toISOString();
     const interfaceName = shownName(adapter);
-    status.set('capturing', { interfaceId, interfaceName, startedAt, lastError: status.ingestNotice });
+    status.set('capturing', { interfaceId, interfaceName, startedAt, lastError: null });
     live.loop = this.#follow(run, supervisor);
     if (wanted === null) void this.#followGame(supervisor, signal, connected);
   }
@@ -148,8 +148,7 @@ export class LiveControl {
     await this.#context.changes.told;
     this.#live?.stop.abort();
     this.#live = null;
-    const lastError = failure ?? status.ingestNotice;
-    status.set(failure === null ? 'idle' : 'failed', { ...NOT_CAPTURING, lastError });
+    status.set(failure === null ? 'idle' : 'failed', { ...NOT_CAPTURING, lastError: failure });
   }
 
   /**
@@ -196,8 +195,7 @@ export class LiveControl {
   #noteCapturing(supervisor: CaptureSupervisor): void {
     const { status } = this.#context;
     const isRunning = supervisor.status().state !== 'restarting';
-    if (status.state === 'restarting' && isRunning)
-      status.set('capturing', { lastError: status.ingestNotice });
+    if (status.state === 'restarting' && isRunning) status.set('capturing', { lastError: null });
   }
 
   async stop(): Promise<CaptureStatus> {
@@ -208,7 +206,7 @@ export class LiveControl {
     await live.started;
     // A start that failed has left nothing to stop.
     if (this.#live !== live || live.supervisor === null) return status.current();
-    status.set('stopping', { lastError: status.ingestNotice });
+    status.set('stopping', { lastError: null });
     const { graceful, escalation, exit } = await live.supervisor.stop();
     log('info', 'capture.stopped', { graceful, escalation, exit: exit && describeExit(exit) });
     await live.loop;

@@ -11,7 +11,7 @@ import type { PipelineListeners } from './types.ts';
 
 const STATUS_THROTTLE_MS = 500;
 
-/** The part of the status that is set. The rest changes by itself. */
+/** What is set of the status: the capture itself, with its own error. The rest changes by itself. */
 type SetStatus = Omit<CaptureStatus, 'heardAt' | 'counters'>;
 
 export function zeroCounters(): CaptureCounters {
@@ -39,13 +39,14 @@ export class StatusBoard {
   readonly #log: Log;
   readonly #listeners: PipelineListeners;
   readonly #monotonicNow: () => number;
-  #shown: SetStatus = {
+  #capture: SetStatus = {
     state: 'idle',
     interfaceId: null,
     interfaceName: null,
     startedAt: null,
     lastError: null,
   };
+  /** The trouble with the last match that could not be stored, until a later match is stored. */
   #ingestNotice: CodedMessage | null = null;
   #publishedAt = Number.NEGATIVE_INFINITY;
 
@@ -56,17 +57,17 @@ export class StatusBoard {
   }
 
   get state(): CaptureState {
-    return this.#shown.state;
+    return this.#capture.state;
   }
 
-  /** The trouble with the last match that could not be stored, until a later match is stored. */
-  get ingestNotice(): CodedMessage | null {
-    return this.#ingestNotice;
+  get #lastError(): CodedMessage | null {
+    return this.#capture.lastError ?? this.#ingestNotice;
   }
 
   current(): CaptureStatus {
     return {
-      ...this.#shown,
+      ...this.#capture,
+      lastError: this.#lastError,
       heardAt: this.heardAtMs === null ? null : new Date(this.heardAtMs).toISOString(),
       counters: { ...this.counters(), matchesWaiting: this.matchesWaiting() },
     };
@@ -74,11 +75,11 @@ export class StatusBoard {
 
   /** Fields that are left out stay as they are. */
   set(state: CaptureState, changes: Partial<Omit<SetStatus, 'state'>> = {}): void {
-    const from = this.#shown.state;
-    this.#shown = { ...this.#shown, ...changes, state };
+    const from = this.#capture.state;
+    this.#capture = { ...this.#capture, ...changes, state };
     if (from !== state) {
-      const { interfaceId: iface, lastError } = this.#shown;
-      this.#log('info', 'capture.state', { from, to: state, iface, error: lastError?.text ?? null });
+      const fields = { iface: this.#capture.interfaceId, error: this.#lastError?.text ?? null };
+      this.#log('info', 'capture.state', { from, to: state, ...fields });
     }
     this.publish();
   }
@@ -88,12 +89,11 @@ export class StatusBoard {
     if (this.#monotonicNow() - this.#publishedAt >= STATUS_THROTTLE_MS) this.publish();
   }
 
-  /** Shows that a match could not be stored, or that a later one was. An error of the capture itself stays. */
+  /** Shows that a match could not be stored, or that a later one was, unless the capture itself has an error. */
   noticeIngest(notice: CodedMessage | null): void {
-    const { state, lastError } = this.#shown;
-    const hasRoom = lastError === null || sameNotice(lastError, this.#ingestNotice);
+    const before = this.#lastError;
     this.#ingestNotice = notice;
-    if (hasRoom && !sameNotice(notice, lastError)) this.set(state, { lastError: notice });
+    if (!sameNotice(before, this.#lastError)) this.publish();
   }
 
   /** A new live run starts without a notice, unless matches of an earlier run still wait. */
