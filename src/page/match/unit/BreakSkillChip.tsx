@@ -22,7 +22,7 @@ export function BreakSkillChip({ skill, side }: BreakSkillChipProps) {
         className="break-chip__words"
         tip={breakSkillTip(skill)}
         data-state={breakSkillState(skill)}
-        data-skill={skill === null ? undefined : String(skill.skillId)}
+        data-skill={skill?.skillId}
       >
         <Icon src={skill?.icon ?? null} />
         {name === null
