@@ -26,7 +26,7 @@ import { adviceWords, captureFailure } from '../capture/errors.ts';
 import type { CaptureFactory, PreflightCheck } from '../capture/types.ts';
 import type { Pipeline } from './pipeline.ts';
 import { exit, passed, type ScriptedCapture, scripted } from './test-capture.ts';
-import { openPipeline, packetBlocks, playedSchema, SAMPLE } from './test-pipeline.ts';
+import { openPipeline, packetBlocks, playedSchema, SAMPLE, type TestPipeline } from './test-pipeline.ts';
 
 vi.mock('node:os', { spy: true });
 
@@ -56,6 +56,20 @@ function follow(pipeline: { on(event: 'status', listener: (status: CaptureStatus
 function openEvening() {
   const { capture, factory } = scripted();
   return { capture, ...openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null }) };
+}
+
+/** Writes the sample piece by piece until so many battles have begun, and returns how many bytes that took. */
+async function writeUntilBattle(
+  { capture, pipeline, logged }: TestPipeline & { capture: ScriptedCapture },
+  battles: number,
+): Promise<number> {
+  let written = 0;
+  while (logged('match.updated').filter(({ reason }) => reason === 'in-battle').length < battles) {
+    capture.write(sample.subarray(written, written + 8192));
+    written += 8192;
+    await expect.poll(() => pipeline.status().counters.bytes).toBe(written);
+  }
+  return written;
 }
 
 /** Puts a file in the place of an empty folder. */
@@ -292,9 +306,7 @@ test.each<[string, ('store' | 'slices')[], object, (pipeline: Pipeline) => unkno
   const slices = join(at.dataDir, 'evidence');
   const pages = (most: number) => store.driver.exec(`PRAGMA max_page_count = ${most}`);
   if (full.includes('store')) pages(1);
-  if (full.includes('slices')) {
-    refuseFilesIn(slices);
-  }
+  if (full.includes('slices')) refuseFilesIn(slices);
   await pipeline.runLive('eth0');
   capture.write(sample);
   await expect.poll(() => pipeline.status().counters.bytes).toBe(sample.length);
@@ -544,18 +556,18 @@ test('only a live capture tells that the game has changed; an import says itself
 });
 
 test('trouble with the capture stays in front of a match that was not stored', async () => {
-  const { capture, factory } = scripted();
-  await using at = openPipeline({ captureFactory: factory, now: evening });
-  vi.spyOn(at.store, 'ingest').mockImplementation(() => {
+  await using at = openEvening();
+  const { capture, pipeline, store } = at;
+  vi.spyOn(store, 'ingest').mockImplementation(() => {
     throw new Error('disk full');
   });
-  await at.pipeline.runLive('eth0');
-  const codeNow = () => at.pipeline.status().lastError?.code;
+  await pipeline.runLive('eth0');
+  const codeNow = () => pipeline.status().lastError?.code;
   capture.write(sample.subarray(0, 100));
-  await expect.poll(() => at.pipeline.status().counters.bytes).toBe(100);
+  await expect.poll(() => pipeline.status().counters.bytes).toBe(100);
   capture.emit('restarting', { attempt: 1, delayMs: 1000, consecutiveFailures: 1, exit });
   capture.write(sample.subarray(100));
-  await expect.poll(() => at.pipeline.status().counters.matchesNotStored).toBeGreaterThan(0);
+  await expect.poll(() => pipeline.status().counters.matchesNotStored).toBeGreaterThan(0);
   expect(codeNow()).toBe('pipeline.restarting');
   // The new child is known to capture once it writes.
   capture.emit('started', { pid: 2, argv: [], attempt: 2, restart: true });
@@ -673,14 +685,10 @@ test.each<[string, (session: typeof Session.prototype) => unknown]>([
   await using at = openPipeline(options);
   const { pipeline } = at;
   await pipeline.runLive('eth0');
-  let fed = 0;
-  for (; at.logged('match.updated').every(({ reason }) => reason !== 'in-battle'); fed += 8192) {
-    capture.write(sample.subarray(fed, fed + 8192));
-    await expect.poll(() => pipeline.status().counters.bytes).toBe(fed + 8192);
-  }
+  const written = await writeUntilBattle({ ...at, capture }, 1);
   spoil(Session.prototype);
   monotonic = 10_000;
-  if (when.includes('next')) capture.write(sample.subarray(fed, fed + 8192));
+  if (when.includes('next')) capture.write(sample.subarray(written, written + 8192));
   if (when.includes('last')) void pipeline.stop();
   await expect.poll(() => pipeline.status().state).toBe('failed');
   expect(pipeline.status().lastError?.text).toContain('a fault');
@@ -690,17 +698,10 @@ test.each<[string, (session: typeof Session.prototype) => unknown]>([
 });
 
 test('the end of a Windows session stores what is open, once', async () => {
-  const { capture, factory } = scripted();
-  await using at = openPipeline({ captureFactory: factory, now: evening });
-  const { pipeline } = at;
+  await using at = openEvening();
+  const { capture, pipeline } = at;
   await pipeline.runLive('eth0');
-  const inBattle = () => at.logged('match.updated').filter(({ reason }) => reason === 'in-battle').length;
-  let fed = 0;
-  while (inBattle() < 2) {
-    capture.write(sample.subarray(fed, fed + 8192));
-    fed += 8192;
-    await expect.poll(() => pipeline.status().counters.bytes).toBe(fed);
-  }
+  const written = await writeUntilBattle(at, 2);
   const stored = () => readdirSync(join(at.dataDir, 'evidence')).length;
   const before = stored();
   pipeline.flushSync();
@@ -708,7 +709,7 @@ test('the end of a Windows session stores what is open, once', async () => {
   // The system ends the capture program as well, which is no trouble to tell of.
   capture.emit('restarting', { attempt: 1, delayMs: 1000, consecutiveFailures: 1, exit });
   expect(pipeline.status()).toMatchObject({ state: 'capturing', lastError: null });
-  capture.write(sample.subarray(fed));
+  capture.write(sample.subarray(written));
   await pipeline.close();
   expect(stored()).toBe(before + 1);
   expect(at.logged('run.finished')).toHaveLength(1);
