@@ -23,8 +23,31 @@ export type WindowEvent =
   | { kind: 'key'; key: string }
   /** A right click in a text field. */
   | { kind: 'textMenu'; x: number; y: number }
-  | { kind: 'menu'; id: number }
+  | { kind: 'menu'; role: MenuRole }
   | { kind: 'ready' };
+
+/** What an entry of the application menu does. */
+export type MenuRole = WindowRole | EditRole;
+
+/** What the window does itself. */
+export type WindowRole =
+  | 'about'
+  | 'quit'
+  | 'close'
+  | 'reload'
+  | 'forceReload'
+  | 'toggleDevTools'
+  | 'resetZoom'
+  | 'zoomIn'
+  | 'zoomOut'
+  | 'toggleFullScreen'
+  | 'minimize'
+  | 'zoom'
+  | 'front';
+
+/** What is done to the text that has the focus. */
+export type EditRole =
+  'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
 
 export type ToPage =
   | { kind: 'answer'; id: number; answer?: unknown }

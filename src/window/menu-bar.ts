@@ -1,10 +1,11 @@
 // The application menu as a bar above the page, by mouse and by keyboard.
 
+import type { MenuRole } from '../bridge/json-channel.ts';
 import { drawMenuList, menuCover, menuItems, moveFocus, onKeys } from './menu-list.ts';
 import type { DrawnItem, DrawnMenu } from './window-calls.ts';
 
 interface MenuEvents {
-  choose(id: number): void;
+  choose(role: MenuRole): void;
   /** The menu is closed: the focus belongs to the page again. */
   leave(): void;
 }
@@ -30,9 +31,9 @@ export function createMenuBar(bar: HTMLElement, events: MenuEvents) {
     head.ariaExpanded = 'true';
     document.body.append(cover);
     head.after(
-      drawMenuList(head.textContent, entries, (id) => {
+      drawMenuList(head.textContent, entries, (role) => {
         leave();
-        events.choose(id);
+        events.choose(role);
       }),
     );
   }

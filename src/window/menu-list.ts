@@ -1,11 +1,12 @@
 // The entries of an open menu, by mouse and by keyboard.
+import type { MenuRole } from '../bridge/json-channel.ts';
 import type { DrawnItem } from './window-calls.ts';
 
 /** Draws a menu. The caller puts it into the document. */
 export function drawMenuList(
   label: string,
   entries: readonly DrawnItem[],
-  choose: (id: number) => void,
+  choose: (role: MenuRole) => void,
 ): HTMLElement {
   const menu = document.createElement('div');
   menu.role = 'menu';
@@ -14,7 +15,7 @@ export function drawMenuList(
   return menu;
 }
 
-function drawItem(item: DrawnItem, choose: (id: number) => void): HTMLElement {
+function drawItem(item: DrawnItem, choose: (role: MenuRole) => void): HTMLElement {
   if (item === 'separator') return document.createElement('hr');
   const button = document.createElement('button');
   button.className = 'item';
@@ -27,7 +28,7 @@ function drawItem(item: DrawnItem, choose: (id: number) => void): HTMLElement {
     button.append(keys);
   }
   button.addEventListener('pointerenter', () => button.focus());
-  button.addEventListener('click', () => choose(item.id));
+  button.addEventListener('click', () => choose(item.role));
   return button;
 }
 

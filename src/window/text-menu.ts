@@ -1,18 +1,19 @@
 // The menu of a right click in a text field: what the application's menu can do to text.
 
+import type { MenuRole } from '../bridge/json-channel.ts';
 import { drawMenuList, menuCover, menuItems, moveFocus, onKeys } from './menu-list.ts';
 import type { DrawnItem } from './window-calls.ts';
 
 export function openTextMenu(
   entries: readonly DrawnItem[],
   at: { x: number; y: number },
-  choose: (id: number) => void,
+  choose: (role: MenuRole) => void,
 ): void {
   const field = document.activeElement as HTMLElement | null;
   const cover = menuCover(close);
-  const menu = drawMenuList('', entries, (id) => {
+  const menu = drawMenuList('', entries, (role) => {
     close();
-    choose(id);
+    choose(role);
   });
 
   function close(): void {

@@ -1,4 +1,5 @@
 // What the main process asks of the window's own document, and the plain data that goes with it.
+import type { MenuRole } from '../bridge/json-channel.ts';
 
 /** Words with their language: Chinese and Japanese share characters, but draw them differently. */
 interface MarkedWords {
@@ -43,7 +44,7 @@ export interface SaveStep {
 export type SaveChoice = { folder?: string; name: string } | null;
 
 /** An entry of a menu as the window draws it. */
-export type DrawnItem = { label: string; id: number; shortcut: string } | 'separator';
+export type DrawnItem = { label: string; role: MenuRole; shortcut: string } | 'separator';
 
 export interface DrawnMenu {
   label: string;

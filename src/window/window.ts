@@ -1,7 +1,7 @@
 // The document of the application's window: the menu bar, the page in its frame, and the boxes over it.
 // The page stands at another address, so it can neither touch nor read any of this.
 import { leaveBrowserHabits } from '../bridge/browser-habits.ts';
-import type { WindowEvent } from '../bridge/json-channel.ts';
+import type { MenuRole, WindowEvent } from '../bridge/json-channel.ts';
 import { createMenuBar } from './menu-bar.ts';
 import { ask, chooseFile } from './question-box.ts';
 import { chooseSave, endSave } from './save-box.ts';
@@ -16,7 +16,7 @@ const ZOOM_KEY = 'zoom';
 
 const tell = (event: WindowEvent) => start.tell(JSON.stringify(event));
 const frame = document.createElement('iframe');
-const choose = (id: number) => tell({ kind: 'menu', id });
+const choose = (role: MenuRole) => tell({ kind: 'menu', role });
 const menuBar = createMenuBar(document.querySelector('#menus')!, { choose, leave: focusPage });
 
 function setMenus(menus: readonly DrawnMenu[], language: string): void {

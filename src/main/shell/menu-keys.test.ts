@@ -23,19 +23,18 @@ const MENUS: Menu[] = [
 ];
 
 test('what only the system can do is left out, with the separators around it', () => {
-  const { drawn, roles, keys } = buildMenu(MENUS, 'linux');
+  const { drawn, keys } = buildMenu(MENUS, 'linux');
   expect(drawn).toEqual([
     {
       label: 'Edit',
       items: [
-        { label: 'Redo', id: 0, shortcut: 'Ctrl+Shift+Z' },
+        { label: 'Redo', role: 'redo', shortcut: 'Ctrl+Shift+Z' },
         'separator',
-        { label: 'Front', id: 1, shortcut: '' },
-        { label: 'In', id: 2, shortcut: 'Ctrl++' },
+        { label: 'Front', role: 'front', shortcut: '' },
+        { label: 'In', role: 'zoomIn', shortcut: 'Ctrl++' },
       ],
     },
   ]);
-  expect(roles).toEqual(['redo', 'front', 'zoomIn']);
   expect(keys.get('mod+plus')).toBe('zoomIn');
 });
 

@@ -1,6 +1,7 @@
 // The application menu: what of it the window can show, and which keys choose its entries.
+import type { EditRole, MenuRole, WindowRole } from '../../bridge/json-channel.ts';
 import type { DrawnItem, DrawnMenu } from '../../window/window-calls.ts';
-import type { EditRole, Menu, MenuItem, MenuRole, WindowRole } from './shell.ts';
+import type { Menu, MenuItem } from './shell.ts';
 
 /** The keys of each role, the first as shown. "mod" is Command on macOS and Ctrl elsewhere. */
 const WINDOW_KEYS: Readonly<Record<WindowRole, readonly string[]>> = {
@@ -34,36 +35,30 @@ export interface BuiltMenu {
   drawn: DrawnMenu[];
   /** The entries that do something to text, for the menu of a right click. */
   forText: DrawnItem[];
-  /** By the id of the drawn entry. */
-  roles: MenuRole[];
   /** By key, as "mod+shift+r". */
   keys: Map<string, MenuRole>;
 }
 
 export function buildMenu(menus: readonly Menu[], platform: string): BuiltMenu {
-  const built: BuiltMenu = { drawn: [], forText: [], roles: [], keys: new Map() };
-  for (const { label, items } of menus) {
-    const drawn = tidy(items.flatMap((item) => drawItem(item, built, platform)));
-    if (drawn.length > 0) built.drawn.push({ label, items: drawn });
-  }
-  const items = built.drawn.flatMap((menu) => menu.items);
-  built.forText = tidy(items.filter((item) => item === 'separator' || editsText(built.roles[item.id]!)));
-  return built;
+  const drawn = menus
+    .map(({ label, items }) => ({ label, items: tidy(items.flatMap((item) => drawItem(item, platform))) }))
+    .filter(({ items }) => items.length > 0);
+  const items = drawn.flatMap((menu) => menu.items);
+  const roles = items.flatMap((item) => (item === 'separator' ? [] : item.role));
+  return {
+    drawn,
+    forText: tidy(items.filter((item) => item === 'separator' || Object.hasOwn(EDIT_KEYS, item.role))),
+    keys: new Map(roles.flatMap((role) => ROLE_KEYS[role].map((key) => [key, role]))),
+  };
 }
 
 /** Empty for an entry that only the system's own menu bar can show. */
-function drawItem(item: MenuItem, { roles, keys }: BuiltMenu, platform: string): DrawnItem[] {
+function drawItem(item: MenuItem, platform: string): DrawnItem[] {
   if (item === 'separator') return [item];
   if (!('role' in item)) return [];
   const { label, role } = item;
-  const roleKeys = ROLE_KEYS[role];
-  for (const key of roleKeys) keys.set(key, role);
-  const shortcut = roleKeys[0] ? keyLabel(roleKeys[0], platform) : '';
-  return [{ label, id: roles.push(role) - 1, shortcut }];
-}
-
-function editsText(role: MenuRole): boolean {
-  return Object.hasOwn(EDIT_KEYS, role);
+  const [key] = ROLE_KEYS[role];
+  return [{ label, role, shortcut: key === undefined ? '' : keyLabel(key, platform) }];
 }
 
 /** No separator at either end, and never two together. */

@@ -1,8 +1,9 @@
 // What the main process needs of a desktop shell, and nothing about how one is made.
 import type { AnswerOf, Channel, EventContract, EventName } from '@orvane/shared';
+import type { MenuRole } from '../../bridge/json-channel.ts';
 import type { Question, Words } from '../../window/window-calls.ts';
 
-export type { Question, Words };
+export type { MenuRole, Question, Words };
 
 export interface Shell {
   /** The folder in which this user's applications keep their data; an application adds its name. */
@@ -159,28 +160,6 @@ export interface SystemItem {
   /** The entries of the submenu that this entry opens, if any. */
   items: readonly SystemItem[];
 }
-
-export type MenuRole = WindowRole | EditRole;
-
-/** What the window does itself. */
-export type WindowRole =
-  | 'about'
-  | 'quit'
-  | 'close'
-  | 'reload'
-  | 'forceReload'
-  | 'toggleDevTools'
-  | 'resetZoom'
-  | 'zoomIn'
-  | 'zoomOut'
-  | 'toggleFullScreen'
-  | 'minimize'
-  | 'zoom'
-  | 'front';
-
-/** What is done to the text that has the focus. */
-export type EditRole =
-  'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
 
 /** Drives the page as a player would, for screenshot runs and tests. A selector that matches nothing rejects. */
 export interface PageDriver {

@@ -223,7 +223,7 @@ test('a script of the page can ask, and choose neither keys nor menus, whatever 
   window.setMenu([{ label: 'View', items: [{ label: 'In', role: 'zoomIn' }] }], 'en');
   const forged = [
     { kind: 'key', key: 'mod+plus' },
-    { kind: 'menu', id: 0 },
+    { kind: 'menu', role: 'zoomIn' },
     { kind: 'textMenu', x: 1, y: 1 },
     { id: 'x', channel: 'app.info' },
     { id: 1e9, channel: ['app.info'] },

@@ -192,7 +192,7 @@ export class BrowserWindow implements AppWindow {
 
   readonly #hear = (event: WindowEvent, inPage: boolean): void => {
     if (event.kind === 'ready') this.#sendMenu();
-    if (event.kind === 'menu') this.#perform(this.#menu.roles[event.id]);
+    if (event.kind === 'menu') this.#perform(event.role);
     if (event.kind === 'textMenu') this.#openTextMenu({ x: event.x, y: event.y, inPage });
     if (event.kind !== 'key') return;
     if (event.key === 'alt' || event.key === 'f10') this.#try(({ call }) => call('toggleMenuFocus'));
