@@ -7,7 +7,8 @@ import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { runCommand } from '@orvane/base';
-import { afterAll, beforeAll, expect, type TestContext, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { needsRoot } from '../../../test/this-computer.ts';
 import { listInterfaces } from './adapters.ts';
 import { discoverDumpcap } from './discover.ts';
 import { endLeftoverDumpcap, readChildPid } from './leftover.ts';
@@ -20,24 +21,22 @@ const server = createServer((socket) => socket.on('error', () => {}).resume());
 let dir: string;
 let captureFilter: string;
 let dumpcapPath: string;
-let loopback: DumpcapInterface | undefined;
+let loopback: DumpcapInterface;
 
 beforeAll(async () => {
   dir = mkdtempSync(join(tmpdir(), 'live-'));
   await once(server.listen(0, '127.0.0.1'), 'listening');
   captureFilter = `tcp port ${(server.address() as AddressInfo).port}`;
-  dumpcapPath = (await discoverDumpcap()).found?.path ?? '';
-  if (dumpcapPath === '' || process.getuid?.() !== 0) return;
-  loopback = (await listInterfaces(dumpcapPath)).find(({ kind }) => kind === 'loopback');
+});
+beforeEach(async () => {
+  needsRoot();
+  dumpcapPath = (await discoverDumpcap()).found!.path;
+  loopback = (await listInterfaces(dumpcapPath)).find(({ kind }) => kind === 'loopback')!;
 });
 afterAll(() => {
   server.close();
   rmSync(dir, { recursive: true, force: true });
 });
-
-function adapterOr(skip: TestContext['skip']): DumpcapInterface {
-  return loopback ?? skip('capturing here needs root, dumpcap and a loopback adapter');
-}
 
 /** Sends a text over the loopback adapter. */
 function say(text: string): void {
@@ -46,14 +45,10 @@ function say(text: string): void {
     .end(text);
 }
 
-test('a capture goes on after its program was killed, and ends in peace', async ({
-  skip,
-  onTestFinished,
-}) => {
-  const { name: interfaceId } = adapterOr(skip);
+test('a capture goes on after its program was killed, and ends in peace', async ({ onTestFinished }) => {
   const supervisor = new DumpcapSupervisor({
     dumpcapPath,
-    interfaceId,
+    interfaceId: loopback.name,
     logPath: join(dir, 'capture.log'),
     captureFilter,
     restart: { initialDelayMs: 20 },
@@ -79,24 +74,22 @@ test('a capture goes on after its program was killed, and ends in peace', async 
   expect(existsSync(record)).toBe(false);
 });
 
-test('a probe tells traffic, silence and a missing adapter apart', async ({ skip }) => {
-  const adapter = adapterOr(skip);
+test('a probe tells traffic, silence and a missing adapter apart', async () => {
   const { signal } = new AbortController();
   const probe = createDumpcapProbe({ dumpcapPath, captureFilter });
   const silent = createDumpcapProbe({ dumpcapPath, captureFilter: 'tcp port 1', timeoutMs: 1_000 });
   const talk = setInterval(say, 50, 'hello');
   try {
-    expect(await Promise.all([probe(adapter, signal), silent(adapter, signal)])).toEqual([true, false]);
+    expect(await Promise.all([probe(loopback, signal), silent(loopback, signal)])).toEqual([true, false]);
   } finally {
     clearInterval(talk);
   }
-  await expect(probe({ ...adapter, name: 'nosuch' }, signal)).rejects.toThrow(
+  await expect(probe({ ...loopback, name: 'nosuch' }, signal)).rejects.toThrow(
     /^Dumpcap could not capture on nosuch \(exit \d+: .+\)\.$/,
   );
 });
 
-test('the check before a capture sees that a user may not capture', async ({ skip }) => {
-  adapterOr(skip);
+test('the check before a capture sees that a user may not capture', async () => {
   const report = async (...as: string[]) =>
     (await preflight({ run: (program, args, ms) => runCommand('setpriv', [...as, program, ...args], ms) }))
       .checks;
@@ -106,11 +99,10 @@ test('the check before a capture sees that a user may not capture', async ({ ski
   expect(nobody).toContainEqual(expect.objectContaining({ ...access, ok: false }));
 });
 
-test('a capture that outlived its killed application is ended', async ({ skip }) => {
-  const { name: interfaceId } = adapterOr(skip);
+test('a capture that outlived its killed application is ended', async () => {
   const logPath = join(dir, 'killed.log');
   const pidPath = join(dir, 'killed.pid');
-  const options = { dumpcapPath, interfaceId, logPath, pidPath, captureFilter: 'tcp port 1' };
+  const options = { dumpcapPath, interfaceId: loopback.name, logPath, pidPath, captureFilter: 'tcp port 1' };
   const application = `
     const { DumpcapSupervisor } = await import(${JSON.stringify(new URL('supervisor.ts', import.meta.url).href)});
     const supervisor = new DumpcapSupervisor(${JSON.stringify(options)});
