@@ -52,7 +52,7 @@ function refuse(channel: Channel, error: unknown, log: Log): CodedMessage {
 function rejectionOf(channel: Channel, error: unknown): CodedMessage {
   if (error instanceof CodedError) return error.coded;
   if (error instanceof IpcValidationError)
-    return error.coded ?? coded('error.invalid-request', { channel, detail: error.detail });
+    return error.coded ?? coded('error.invalid-request', { channel, detail: error.message });
   return databaseTrouble(error) ?? coded('error.unexpected', { detail: errorDetail(error) });
 }
 
@@ -68,7 +68,7 @@ function errorDetail(error: unknown): string {
 function refuseCosmo(channel: Channel, error: unknown, log: Log): CodedMessage {
   if (error instanceof IpcValidationError) {
     log('warn', 'cosmo.ipc-rejected', { channel, code: 'invalid-request' });
-    return coded('error.invalid-request', { channel, detail: error.detail });
+    return coded('error.invalid-request', { channel, detail: error.message });
   }
   if (error instanceof CosmoUnavailableError) {
     log('warn', 'cosmo.ipc-rejected', { channel, code: 'store-unavailable' });

@@ -3,13 +3,11 @@ import type { CodedMessage } from '@orvane/shared';
 
 export class IpcValidationError extends Error {
   override readonly name = 'IpcValidationError';
-  readonly detail: string;
   /** The player's words, where a field has them. */
   readonly coded: CodedMessage | null;
 
   constructor(detail: string, coded: CodedMessage | null = null) {
-    super(coded?.text ?? detail);
-    this.detail = detail;
+    super(detail);
     this.coded = coded;
   }
 }
