@@ -111,7 +111,7 @@ function flood(response: ServerResponse): void {
   more();
 }
 
-/** Answers as old servers do, without a length: the answer ends where the connection is closed. */
+/** Answers as old servers do, without a length: where the connection is closed, such an answer seems whole. */
 function trickle(response: ServerResponse): void {
   response.removeHeader('transfer-encoding');
   response.writeHead(200).write('{');

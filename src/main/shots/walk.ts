@@ -3,7 +3,7 @@ import { PSEUDO_LOCALE } from '@orvane/shared';
 import type { LaunchOptions } from '../contracts/launch-options.ts';
 import { Walker, type WalkerOptions } from './walker.ts';
 
-/** One passes every screen, the other looks closer at a match and at the statistics with their builds. */
+/** `all` passes every screen. `battle` only takes a match and the statistics, but more of these and their builds. */
 const WALKS = { all: walkAll, battle: walkBattle };
 const FOUND_AT_MOST = 10;
 
