@@ -4,24 +4,8 @@ import type { BrowserSession } from './browser-session.ts';
 import type { MouseEventParams } from './devtools-protocol.ts';
 import type { PageDriver } from './shell.ts';
 
-/** The keys that do something without a modifier, with the code that the browser goes by. */
-const KEY_CODES: Readonly<Record<string, number>> = {
-  Backspace: 8,
-  Tab: 9,
-  Enter: 13,
-  Escape: 27,
-  ' ': 32,
-  PageUp: 33,
-  PageDown: 34,
-  End: 35,
-  Home: 36,
-  ArrowLeft: 37,
-  ArrowUp: 38,
-  ArrowRight: 39,
-  ArrowDown: 40,
-  Delete: 46,
-};
-const KEY_TEXTS: Readonly<Record<string, string>> = { Enter: '\r', ' ': ' ' };
+/** The codes that the browser knows keys by. */
+const KEY_CODES = { Tab: 9, Enter: 13, Escape: 27, End: 35 };
 
 export function drivePage(session: () => BrowserSession): PageDriver {
   const evaluate = (expression: string) => session().evaluate(expression);
@@ -58,13 +42,10 @@ export function drivePage(session: () => BrowserSession): PageDriver {
       await session().tab.call('Input.insertText', { text });
     },
     async press(key) {
-      const code = KEY_CODES[key];
-      if (code === undefined) throw new Error(`No such key: ${key}`);
-      const event = { key, code: key === ' ' ? 'Space' : key, windowsVirtualKeyCode: code };
-      const text = KEY_TEXTS[key];
+      const event = { key, code: key, windowsVirtualKeyCode: KEY_CODES[key] };
       await session().tab.call(
         'Input.dispatchKeyEvent',
-        text ? { type: 'keyDown', ...event, text } : { type: 'rawKeyDown', ...event },
+        key === 'Enter' ? { type: 'keyDown', ...event, text: '\r' } : { type: 'rawKeyDown', ...event },
       );
       await session().tab.call('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
     },

@@ -171,8 +171,7 @@ export interface PageDriver {
   hover(selector: string): Promise<void>;
   /** Types text where the focus is. */
   type(text: string): Promise<void>;
-  /** Presses one key by its name, as "Enter". */
-  press(key: string): Promise<void>;
+  press(key: 'Tab' | 'Enter' | 'Escape' | 'End'): Promise<void>;
 }
 
 /** A message that asks for nothing. Its button says the same in every language. */

@@ -629,7 +629,7 @@ test('a box to save that is dismissed between two folders stays away', async () 
     words,
   };
   // With Escape, and with the button behind the list, the name and Save.
-  for (const keys of [['Escape'], ['Tab', 'Tab', 'Tab', 'Enter']]) {
+  for (const keys of [['Escape'], ['Tab', 'Tab', 'Tab', 'Enter']] as const) {
     const entered = call('chooseSave', step);
     await focusIn('INPUT', 'outer');
     await press('Tab', SHIFT);
