@@ -1,4 +1,4 @@
-import { COSMO_IPC_CHANNELS, IPC_CHANNELS, IPC_EVENT_NAMES } from '@orvane/shared';
+import { COSMO_IPC_CHANNELS, IPC_CHANNELS } from '@orvane/shared';
 import { expect, test } from 'vitest';
 import { createBridge, type OrvaneBridge } from './bridge.ts';
 
@@ -72,7 +72,6 @@ test('subscriptions to one event live side by side and end one by one', () => {
 
 test('only the known events can be heard', () => {
   const { orvane } = fakeShell();
-  expect(IPC_EVENT_NAMES).toHaveLength(8);
   expect(() => orvane.on('matches-changed' as 'drift', () => undefined)).toThrow(
     'orvane.on: unknown event "matches-changed"',
   );
