@@ -20,6 +20,6 @@ export * from './src/app/who-may-share.ts';
 export { MESSAGES } from './src/messages/catalogs.ts';
 export { createMessageCore, type TagRenderer } from './src/messages/core.ts';
 export { type KeyWithin, type MessageKey, NAMESPACES, TERM_OVERRIDES } from './src/messages/english.ts';
-export { growingCatalogs } from './src/messages/growing-catalogs.ts';
+export { fetchCatalog, growingCatalogs } from './src/messages/growing-catalogs.ts';
 export { coded, messages } from './src/messages/messages.ts';
 export { accent, PSEUDO_CLOSE, PSEUDO_OPEN, pseudoTerm } from './src/messages/pseudo.ts';

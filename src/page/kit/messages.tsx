@@ -5,6 +5,7 @@ import {
   type CodedParam,
   type CodedParams,
   createMessageCore,
+  fetchCatalog,
   growingCatalogs,
   type InterfaceLocale,
   isCoded,
@@ -18,9 +19,10 @@ import {
 import { type ComponentProps, createElement, type ElementType, Fragment, type ReactElement } from 'react';
 import { joinNodes, joinText } from './line-ends.ts';
 
-const { catalogs, fetch: fetchCatalog } = growingCatalogs();
-
-const messages = createMessageCore<MessageKey>({ catalogs, locale: () => activeLocale().ui });
+const messages = createMessageCore<MessageKey>({
+  catalogs: growingCatalogs,
+  locale: () => activeLocale().ui,
+});
 messages.setReporter((failure) => console.error(failure.message));
 
 /** Plain text, or an element if the text needs attributes, such as `lang`. */
