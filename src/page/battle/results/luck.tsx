@@ -42,7 +42,7 @@ export function Luck({ log, names }: LuckProps) {
         </thead>
         <tbody>
           {SIDES.map((side) => (
-            <LuckRow key={side} side={side} l={log.summary.luck[side]} log={log} names={names} />
+            <LuckRow key={side} side={side} log={log} names={names} />
           ))}
         </tbody>
       </Table>
@@ -50,13 +50,8 @@ export function Luck({ log, names }: LuckProps) {
   );
 }
 
-interface LuckRowProps extends LuckProps {
-  side: SideName;
-  /** The side's luck. */
-  l: LuckSide;
-}
-
-function LuckRow({ side, l, log, names }: LuckRowProps) {
+function LuckRow({ side, log, names }: LuckProps & { side: SideName }) {
+  const l = log.summary.luck[side];
   const guards = l.guardsMade.length + l.guardsAgainst.length;
   const reactions = [
     l.triggers > 0 && t('board.luck.triggers', { n: l.triggers }),
