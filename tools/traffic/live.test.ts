@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -12,13 +12,9 @@ test('a running capture sees the frames as they were played', async () => {
   needsRoot();
   const folder = mkdtempSync(join(tmpdir(), 'live-'));
   const path = join(folder, 'live.pcapng');
-  const dumpcap = spawn('dumpcap', ['-i', 'lo', '-f', PLAYED_HERE, '-w', '-'], {
-    stdio: ['ignore', 'pipe', 'ignore'],
-  });
-  const captured: Buffer[] = [];
-  dumpcap.stdout.on('data', (chunk) => captured.push(chunk));
+  const dumpcap = spawn('dumpcap', ['-i', 'lo', '-f', PLAYED_HERE, '-w', path], { stdio: 'ignore' });
   // Dumpcap writes the capture's header once it has begun to capture.
-  await once(dumpcap.stdout, 'data');
+  await expect.poll(() => statSync(path).size).toBeGreaterThan(0);
 
   const played = playScenario('reconnect', { start: Date.now() });
   const places: number[] = [];
@@ -28,11 +24,9 @@ test('a running capture sees the frames as they were played', async () => {
   expect(places).toEqual(played.frames.map((_, place) => place));
   // The kernel hands packets on when it has time, in their order.
   const last = played.frames.at(-1)!.bytes.slice(-1000);
-  await expect.poll(() => Buffer.concat(captured).includes(last)).toBe(true);
+  await expect.poll(() => readFileSync(path).includes(last)).toBe(true);
   dumpcap.kill('SIGINT');
   await once(dumpcap, 'close');
-  // Tshark refuses to read a capture from the socket that Node would give it as input.
-  writeFileSync(path, Buffer.concat(captured));
 
   const fields = ['-T', 'fields', '-e', 'tcp.srcport', '-e', 'tcp.payload'];
   // A busy computer sends a segment again now and then.
