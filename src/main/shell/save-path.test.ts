@@ -44,7 +44,7 @@ test('a place to save can be on any drive, under any name that the system takes'
   const start = mkdtempSync(join(tmpdir(), 'orvane-save-'));
   onTestFinished(() => rmSync(start, { recursive: true }));
   mkdirSync(join(start, '문서'));
-  const choices: SaveChoice[] = [
+  let choices: SaveChoice[] = [
     { folder: '문서', name: 'typed' },
     { name: 'is it: this*?' },
     { name: 'this' },
@@ -67,7 +67,7 @@ test('a place to save can be on any drive, under any name that the system takes'
   expect(drives.every((name) => /^[A-Z]:$/.test(name) && !start.startsWith(name))).toBe(true);
   expect(drives.length > 0).toBe(IS_WINDOWS);
   const [other = '..'] = drives;
-  choices.splice(0, Number.POSITIVE_INFINITY, { folder: other, name: '' });
+  choices = [{ folder: other, name: '' }];
   expect(await choose()).toBeNull();
   expect(steps.at(-1)!.folder).toBe(IS_WINDOWS ? `${other}\\` : parse(start).dir);
 });
