@@ -10,7 +10,10 @@ type RequestOptions = Pick<RequestInit, 'method' | 'body' | 'redirect' | 'signal
   headers?: Record<string, string>;
 };
 
-/** Follows no redirect. Fails when the host cannot be reached. */
+/**
+ * Follows no redirect: the caller gets it as the answer or, with `redirect: 'error'`, as a failure. Fails when the host
+ * cannot be reached.
+ */
 export async function request(address: string, options: RequestOptions = {}): Promise<Response> {
   const { url, headers } = signedIn(address);
   try {
