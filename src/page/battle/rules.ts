@@ -1,8 +1,7 @@
 // Words that several views of a fight share: rules of the game, extra turns and kinds of attack.
-import { lookUp } from '@orvane/shared';
 import { attackTypeLabel } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
-import { ATTACK_TYPE_TERM, term } from '../kit/terms.ts';
+import { ATTACK_TYPE_TERM, gameTermOf, term } from '../kit/terms.ts';
 import type { TipContent } from '../kit/tips.ts';
 
 export const durationRule = () => t('battle.rule.duration');
@@ -23,7 +22,7 @@ export function extraTurnTip(unit: string): TipContent {
 
 /** The words for a kind of attack and the game term they are; null for a kind without words. */
 export function attackTypeWord(type: string): { text: string; term: string | null } | null {
-  const id = lookUp(ATTACK_TYPE_TERM, type);
+  const id = gameTermOf(ATTACK_TYPE_TERM, type);
   if (id !== null) return { text: term(id), term: id };
   const text = attackTypeLabel(type);
   return text === null ? null : { text, term: null };

@@ -1,5 +1,5 @@
 // What the build analyses counted and left out, and the names of stats and checks, in words.
-import { type BuildsReport, lookUp, type MessageKey } from '@orvane/shared';
+import type { BuildsReport, MessageKey } from '@orvane/shared';
 import {
   formatFixed,
   formatInteger,
@@ -9,7 +9,7 @@ import {
   joinSentences,
 } from '../kit/formatters.ts';
 import { formatCoded, has, t } from '../kit/messages.tsx';
-import { BUILD_STAT_TERM, gameText, term } from '../kit/terms.ts';
+import { BUILD_STAT_TERM, gameLabel, gameTermOf, gameText } from '../kit/terms.ts';
 
 type Champion = BuildsReport['champions'][number];
 type Gates = BuildsReport['gates'];
@@ -81,13 +81,11 @@ export function nicheText(niche: string): string {
 const NO_ID = 'nstnull';
 
 export function buildStatLabel(stat: string): string {
-  if (stat === NO_ID) return t('builds.stat.noId');
-  const id = lookUp(BUILD_STAT_TERM, stat);
-  return id === null ? stat : term(id);
+  return stat === NO_ID ? t('builds.stat.noId') : gameLabel(BUILD_STAT_TERM, stat);
 }
 
 export function statMark(stat: string) {
-  return stat === NO_ID ? {} : gameText(lookUp(BUILD_STAT_TERM, stat) ?? undefined);
+  return stat === NO_ID ? {} : gameText(gameTermOf(BUILD_STAT_TERM, stat) ?? undefined);
 }
 
 /** How often something was counted, such as "×3". It stays on the line of the word before it. */

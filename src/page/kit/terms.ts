@@ -31,6 +31,19 @@ export function term(id: string): string {
   return shown(dataTerm(id).text);
 }
 
+type Terms = Readonly<Record<string, string>>;
+
+/** The id of the game term for a code. `gameText` needs it to mark the element that shows the term. */
+export function gameTermOf(terms: Terms, code: string): string | null {
+  return lookUp(terms, code);
+}
+
+/** The game's word for a code, or the code itself where the game has none. */
+export function gameLabel(terms: Terms, code: string): string {
+  const id = gameTermOf(terms, code);
+  return id === null ? code : term(id);
+}
+
 /** A game term inside a sentence of the interface: in the interface language. */
 export function termParam(id: string): string {
   return shown(findTerm(id, englishUi(), activeLocale().terms.ui).text);

@@ -2,14 +2,14 @@
 import { lookUp } from '@orvane/shared';
 import { firstGrapheme } from '../formatters.ts';
 import { has, t } from '../messages.tsx';
-import { SKILL_SLOT_TERM, term, WIRE_SLOT_TERM } from '../terms.ts';
+import { gameTermOf, SKILL_SLOT_TERM, term, WIRE_SLOT_TERM } from '../terms.ts';
 import { enumWord } from './enums.ts';
 
 /** The skill slots of the game data. `SKILL_SLOT_TERM` also has "ultimate", which only the table of team needs uses. */
 const CATALOG_SLOTS: ReadonlySet<string> = new Set(['basic', 'special', 'hyper', 'passive', 'astand']);
 
 export function skillSlotTerm(slot: string | null): string | null {
-  return slot !== null && CATALOG_SLOTS.has(slot) ? lookUp(SKILL_SLOT_TERM, slot) : null;
+  return slot !== null && CATALOG_SLOTS.has(slot) ? gameTermOf(SKILL_SLOT_TERM, slot) : null;
 }
 
 export function skillSlotLabel(slot: string | null): string {
@@ -33,7 +33,7 @@ const WIRE_SLOTS = Object.keys(WIRE_SLOT_TERM);
 export function wireSlotTerm(slot: number | string | null): string | null {
   if (slot === null) return null;
   const name = typeof slot === 'number' ? WIRE_SLOTS[slot - 1] : slot;
-  return name === undefined ? null : lookUp(WIRE_SLOT_TERM, name);
+  return name === undefined ? null : gameTermOf(WIRE_SLOT_TERM, name);
 }
 
 export function wireSlotLabel(slot: number | string | null): string | null {

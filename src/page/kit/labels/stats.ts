@@ -1,5 +1,5 @@
 // Words for stats, and their values as text.
-import { lookUp, type SheetStat, type StatLineView } from '@orvane/shared';
+import type { SheetStat, StatLineView } from '@orvane/shared';
 import {
   formatInteger,
   formatNumber,
@@ -8,7 +8,7 @@ import {
   type NumberOptions,
 } from '../formatters.ts';
 import { t } from '../messages.tsx';
-import { SHEET_STAT_TERM, STAT_TERM, term } from '../terms.ts';
+import { gameLabel, SHEET_STAT_TERM, STAT_TERM, term } from '../terms.ts';
 import { wordsOf } from './enums.ts';
 
 /** A stored value with every digit it has. */
@@ -33,8 +33,7 @@ export function statLabel({ stat, statId }: Pick<StatLineView, 'stat' | 'statId'
   if (stat === null) {
     return statId === null ? t('format.stat.notCaptured') : t('format.stat.numbered', { id: String(statId) });
   }
-  const id = lookUp(STAT_TERM, stat);
-  return id === null ? stat : term(id);
+  return gameLabel(STAT_TERM, stat);
 }
 
 export function statValue({

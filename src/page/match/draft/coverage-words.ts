@@ -1,18 +1,17 @@
 // Which team needs the fielded units meet, and how surely, in words.
-import {
-  type CapabilityFacts,
-  type CoverageNeed,
-  type CoverageProvider,
-  type DraftCoverage,
-  lookUp,
-  type StatusRef,
-  type UnitForm,
+import type {
+  CapabilityFacts,
+  CoverageNeed,
+  CoverageProvider,
+  DraftCoverage,
+  StatusRef,
+  UnitForm,
 } from '@orvane/shared';
 import { formatInteger, formatList, formatPercentValue, joinSentences } from '../../kit/formatters.ts';
 import { type SideRef, sideSelect, unitLabel } from '../../kit/labels.ts';
 import { POINT } from '../../kit/line-ends.ts';
 import { has, t } from '../../kit/messages.tsx';
-import { ELEMENT_TERM, SKILL_SLOT_TERM, termParam } from '../../kit/terms.ts';
+import { ELEMENT_TERM, gameTermOf, SKILL_SLOT_TERM, termParam } from '../../kit/terms.ts';
 import type { TipContent } from '../../kit/tips.ts';
 
 export type CoveredNeed = DraftCoverage['covered'][number];
@@ -55,7 +54,7 @@ function pickWord(pick: string): string {
 }
 
 const termOr = (terms: Readonly<Record<string, string>>, code: string) => {
-  const id = lookUp(terms, code);
+  const id = gameTermOf(terms, code);
   return id === null ? code : termParam(id);
 };
 

@@ -6,10 +6,9 @@ import { statLabel, statValue } from '../../kit/labels.ts';
 import { Icon } from '../../kit/layout.tsx';
 import { POINT } from '../../kit/line-ends.ts';
 import { rich, t } from '../../kit/messages.tsx';
-import { gameText, STAT_TERM } from '../../kit/terms.ts';
+import { gameTermOf, gameText, STAT_TERM } from '../../kit/terms.ts';
 import { SpokenTip, tipItem, tipProps } from '../../kit/tips.ts';
 import { TipButton } from '../TipButton.tsx';
-import { gameTermOf } from './game-labels.ts';
 import {
   gearLabel,
   gearLevel,

@@ -3,9 +3,8 @@ import type { GearDamage, GearPieceView, SetRef } from '@orvane/shared';
 import { formatInteger, formatPercent } from '../../kit/formatters.ts';
 import { NO_ID } from '../../kit/labels.ts';
 import { formatCoded, t } from '../../kit/messages.tsx';
-import { fillGameTemplate, GEAR_SLOT_TERM, GRADE_TERM, term } from '../../kit/terms.ts';
+import { fillGameTemplate, GEAR_SLOT_TERM, GRADE_TERM, gameLabel, term } from '../../kit/terms.ts';
 import type { TipContent } from '../../kit/tips.ts';
-import { gameLabel } from './game-labels.ts';
 
 export function gearLabel({ name, templateId }: Pick<GearPieceView, 'name' | 'templateId'>): string {
   if (name !== null) return name;

@@ -3,9 +3,8 @@ import { useArt } from '../../kit/art.ts';
 import { formatInteger } from '../../kit/formatters.ts';
 import { Icon } from '../../kit/layout.tsx';
 import { t } from '../../kit/messages.tsx';
-import { CLASS_TERM, ELEMENT_TERM, gameText, term } from '../../kit/terms.ts';
+import { CLASS_TERM, ELEMENT_TERM, gameLabel, gameTermOf, gameText, term } from '../../kit/terms.ts';
 import { tipProps } from '../../kit/tips.ts';
-import { gameLabel, gameTermOf } from './game-labels.ts';
 import './marks.css';
 
 /** The number of stars, unless `max` gives another one. */

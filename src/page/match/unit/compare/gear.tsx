@@ -6,8 +6,7 @@ import { statLabel, statValue } from '../../../kit/labels.ts';
 import { unbroken } from '../../../kit/line-ends.ts';
 import { rich, type TextNode, t } from '../../../kit/messages.tsx';
 import { nodeList } from '../../../kit/node-list.tsx';
-import { GEAR_SLOT_TERM, gameText, STAT_TERM, term, termParam } from '../../../kit/terms.ts';
-import { gameTermOf } from '../game-labels.ts';
+import { GEAR_SLOT_TERM, gameTermOf, gameText, STAT_TERM, term, termParam } from '../../../kit/terms.ts';
 import { gearLabel } from '../gear-words.ts';
 import {
   adoptSlots,
