@@ -2,7 +2,7 @@ import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { DeliveredWindow } from './delivered-window.ts';
 
-test('the window tells the first byte that differs from what it still holds', async () => {
+test('the window tells the first byte that differs from the last ones, and forgets those long past', async () => {
   const capacity = 5000;
   const appended = fc.record({
     length: fc.integer({ min: 1, max: 4000 }),
@@ -12,29 +12,28 @@ test('the window tells the first byte that differs from what it still holds', as
   await fc.assert(
     fc.property(start, fc.array(appended, { minLength: 1, maxLength: 12, size: 'max' }), (first, steps) => {
       const window = new DeliveredWindow(capacity, first);
-      let held: number[] = [];
+      let last: number[] = [];
       let end = first;
       for (const { length, skip } of steps) {
         if (skip > 0) {
           end += skip;
-          held = [];
+          last = [];
           window.restart(end);
         }
         const bytes = Uint8Array.from({ length }, (_, i) => ((end + i) * 13) & 0xff);
-        if (held.length > capacity && held.length + length > 2 * capacity) held = held.slice(-capacity);
-        held.push(...bytes);
+        last = [...last, ...bytes].slice(-capacity);
         window.append(bytes);
         end += length;
       }
-      const from = end - held.length;
-      const repeated = Uint8Array.from(held);
+      const from = end - last.length;
+      const repeated = Uint8Array.from(last);
       expect(window.firstDifference(from, repeated)).toBe(-1);
-      for (const at of [0, held.length >> 1, held.length - 1]) {
+      for (const at of [0, last.length >> 1, last.length - 1]) {
         repeated[at]! ^= 1;
         expect(window.firstDifference(from, repeated)).toBe(from + at);
         repeated[at]! ^= 1;
       }
-      expect(window.firstDifference(from - 2, Uint8Array.of(1, 2))).toBe(-1);
+      expect(window.firstDifference(end - 2 * capacity - 2, Uint8Array.of(1, 2))).toBe(-1);
     }),
     { numRuns: 200 },
   );
