@@ -154,8 +154,7 @@ describe('an attempt', () => {
     turn(wire);
     traffic.wait(1800);
     // The time of another network adapter does not count.
-    traffic.wait(3600, 0n, 1);
-    traffic.now -= 3_600_000_000n;
+    traffic.session.advance(traffic.now + 3_600_000_000n, 1);
     expect([told(), tracker.retained().openAttempts]).toEqual([[], 1]);
     traffic.wait(0, 1n);
     expect([told(), tracker.retained().openAttempts]).toEqual([['0 timeout'], 0]);

@@ -246,8 +246,8 @@ test('an early end waits 30 seconds for the start that it names, and not a tick 
   const lobby = traffic.wire(50_000);
   lobby.server(PID_BATTLE_END_NOT, endBody(ID));
   traffic.wait(30);
-  traffic.wait(100, 0n, 1);
-  traffic.now -= 100_000_000n;
+  // The time of another network adapter does not count.
+  expect(traffic.session.advance(traffic.now + 100_000_000n, 1)).toEqual([]);
   expect(traffic.look().warnings).toEqual([]);
   traffic.wire(50_001).server(PID_PVP_START_BATTLE_NOT, startBody(ID));
   expect(traffic.look().course).toEqual(['match-1 ended', 'match-1 opened ended']);
@@ -331,8 +331,7 @@ test('a match is closed and finalised only after the last tick of its time', () 
   traffic.wait(0, 1n);
   expect(traffic.look().course).toEqual(['match-1 closed']);
   traffic.wait(120);
-  traffic.wait(1000, 0n, 1);
-  traffic.now -= 1_000_000_000n;
+  expect(traffic.session.advance(traffic.now + 1_000_000_000n, 1)).toEqual([]);
   expect(traffic.look().course).toEqual([]);
   traffic.wait(0, 1n);
   expect(traffic.look().course).toEqual(['match-1 done unfinished-timeout']);
