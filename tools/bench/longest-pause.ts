@@ -1,6 +1,9 @@
 // Measures the longest time for which some work kept the main process from doing anything else.
 
-/** The longest time in ms between two turns of the event loop, from the moment the work begins. */
+/**
+ * The longest time in ms between two turns of the event loop, from the moment the work begins. Node's own
+ * `monitorEventLoopDelay` misses a pause with which the work begins or ends.
+ */
 export async function longestPause(work: () => Promise<unknown>): Promise<number> {
   let longest = 0;
   let last = performance.now();

@@ -103,7 +103,7 @@ export interface CatalogView {
   set(id: CatalogId): SetRef | null;
   potential(id: CatalogId): PotentialView | null;
   statIcon(stat: string | null): string | null;
-  /** The pictures that belong to no single thing. */
+  /** The pictures that belong to no single thing. The page has them from `info`. */
   art(): CatalogArt;
   buff(id: CatalogId): BuffView | null;
   buffHasFlag(id: CatalogId, flag: string): boolean | null;
