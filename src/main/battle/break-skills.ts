@@ -6,7 +6,7 @@ import {
   boardsOf,
   type TeamName,
 } from '@orvane/engine';
-import type { BattleLogView, BreakSkillInfo, SideName } from '@orvane/shared';
+import type { BreakSkillInfo, SideName } from '@orvane/shared';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { SideOf } from './sides.ts';
 
@@ -76,7 +76,7 @@ export function unknownBreakSkill(
   side: SideName,
   sideOf: SideOf,
   blocks: BreakSkillBlocks,
-): Exclude<BattleLogView['breakSkillsRead'][SideName], 'read'> {
+): 'none' | 'unread' {
   const spawn = log.actions.find((action) => action.kind === 'spawn');
   const isSpawned = spawn?.after.some(({ team }) => sideOf(team) === side) ?? false;
   const isNamed = shownBreakSkills(log).some(({ team, skillId }) => sideOf(team) === side && skillId > 0);
