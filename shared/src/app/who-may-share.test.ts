@@ -21,6 +21,8 @@ it('an answer that rules sharing out ends it for good, a withdrawn one only susp
   ]);
   expect(after(true, { playRegion: null })).toEqual([true, false]);
   expect(after(true, { playRegion: 'tw-hk-mo' })).toEqual([true, true]);
+  // Another setting is no answer. Such a yes can come from a version that offered sharing in this region.
+  expect(after(true, {}, { playRegion: 'kr', ageConfirmed: true })).toEqual([true, false]);
 });
 
 it('sharing is turned on only where nothing stands in its way', () => {

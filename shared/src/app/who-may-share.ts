@@ -35,7 +35,7 @@ export function sharingChoiceAfter(
 ): boolean {
   if (patch.shareMatches === false || patch.ageConfirmed === false) return false;
   const block = sharingBlock(answers);
-  if (block === 'region') return false;
+  if (patch.playRegion && block === 'region') return false;
   return choice || (patch.shareMatches === true && block === null);
 }
 
