@@ -43,8 +43,8 @@ export function instantFindings(at: string, value: unknown): string[] {
 }
 
 /**
- * `fileNameOf` cuts the folders off a path. For a download, it must know the separators of every system; the name that a
- * player gives a bundle may hold a backslash where that is none.
+ * `fileNameOf` cuts the folders off a path. For a download, it must know the separators of every system. For a bundle, it
+ * knows those of this system: on Linux, the player may put a backslash into the file's name.
  */
 export function fileNameFindings(at: string, value: unknown, fileNameOf: (path: string) => string): string[] {
   const isName = typeof value === 'string' && value !== '' && fileNameOf(value) === value;

@@ -1,8 +1,8 @@
 // The key with which this install signs what it shares. It is made when it is first needed, and never changed.
 //
 // The data folder's lock keeps a second Orvane out, except in network folders that hide locks from other computers.
-// There two may make the key at once: only one can create the file, while a rename would replace the other's key. A hard
-// link to a finished file would not, but many such folders know none.
+// There two may make the key at once: only one can create the file, while a rename would replace the other's key. Hard
+// links, which replace nothing either, do not work in many network folders.
 
 import {
   createPrivateKey,

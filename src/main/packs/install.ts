@@ -34,8 +34,8 @@ interface PackInstall {
 /** Leaves the whole pack in its folder, or fails with the reason for the player and leaves nothing. */
 export async function installPack(install: PackInstall): Promise<void> {
   const { folder, manifest, signed } = install;
-  // A download that was cut off may have left files here. It is never a folder of the player's, such as the
-  // "2026" of which `installed.ts` tells: packs are counted from 1 up.
+  // A download that was cut off may have left files here. Packs are counted from 1 up, so their numbers stay far from
+  // "2026", as a player may call a folder of photos.
   await rm(folder, { recursive: true, force: true });
   makeFolder(dirname(folder));
   try {

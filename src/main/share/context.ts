@@ -39,7 +39,7 @@ export interface ShareContext<Source extends ShareStore = ShareStore> extends Sh
   appVersion: string;
   clientBuild: string | null;
   log: Log;
-  /** The computer's clock, in the form in which `exportBundles` asks for it: tests of that choose the time. */
+  /** The computer's clock. A function that gives a date, because tests of `exportBundles` choose the time. */
   now: () => Date;
   /** Whether matches are left out whose clock was far from the game server's. Sample matches know no such clock. */
   serverClock: boolean;
