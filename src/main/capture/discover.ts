@@ -11,8 +11,8 @@ import type { DiscoveryResult, DumpcapLocation } from './types.ts';
 export interface DiscoveryEnv {
   platform: NodeJS.Platform;
   /**
-   * On Windows, `process.env` finds a name in capitals or not. The plain objects of tests do not, so names are also
-   * looked up in capitals.
+   * On Windows, only `process.env` itself finds a name in any letters. A copy of it has the name as a shell wrote it,
+   * such as `Path` or `PATH`, so both are looked up.
    */
   env: NodeJS.ProcessEnv;
   homeDir: string;

@@ -49,7 +49,8 @@ export async function pushUpload(
   for (let posts = 1; posts <= POSTS_PER_PUSH; posts++) {
     const answer = await intake.postManifest(manifest.bytes, sha256, signal);
     let action = responseAction('manifest', answer, share.now());
-    // Either answer means that the intake never got the bundle, so the expired upload can go.
+    // The intake never got the bundle, so the expired upload can go: it still waits for it, or it has given up a bundle
+    // that was announced so long ago.
     if (isExpired && (action.kind === 'bundle' || saidOf(answer) === UNKNOWN_BUNDLE)) {
       const said = action.kind === 'bundle' ? 'awaiting-bundle' : 'unknown-bundle';
       return putAway(context, staged, 'upload.expired', { intake: said });

@@ -440,10 +440,15 @@ test('sharing is off although files cannot be read, and what may have left is li
   expect(staged()).toEqual([]);
 });
 
-test('an upload that waited for a week is made anew', async () => {
+test.each<[string, (Fault | null)[], (Fault | null)[]]>([
+  ['was never sent', [{ status: 500 }], []],
+  ['did not arrive', [null, 'drop'], []],
+  ['the intake has forgotten', [null, 'drop'], [{ status: 404, body: { error: 'unknown-bundle' } }]],
+])('an upload that %s is made anew after a week', async (_, then, now) => {
   const matchIds = storeMatches(store, 3);
-  intake.faults.push({ status: 500 });
+  intake.faults.push(...then);
   await open().uploader.run('manual');
+  intake.faults.push(...now);
   const [old] = staged();
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 7 * DAY + 1000 });
   const { uploader, logged } = open();
