@@ -77,7 +77,7 @@ export function renderEntry({ ts, level, event, fields }: LogEntry): string {
   return [ts, level, event, ...words].join(' ');
 }
 
-/** Each value by itself: in a whole line, all that stands before a capture file's name would pass for a part of it. */
+/** Not done to the whole line: all that stands before a capture file's name would be taken for a part of the name. */
 function redactValue(value: LogValue, redact: (text: string) => string): LogValue {
   if (typeof value === 'string') return redact(value);
   if (!Array.isArray(value)) return value;

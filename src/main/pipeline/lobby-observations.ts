@@ -112,7 +112,7 @@ function findOf(store: Store, source: string, seen: LobbyObservation): Find {
   };
 }
 
-/** Whether an integer can be a rating, the store decides: the log tells of its refusal as a failure. */
+/** An integer that is no possible rating is refused by the store, which the log tells as a failure. */
 function isExactInteger(value: unknown): boolean {
   return Number.isSafeInteger(typeof value === 'bigint' ? Number(value) : value);
 }

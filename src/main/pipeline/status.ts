@@ -11,7 +11,7 @@ import type { PipelineListeners } from './types.ts';
 
 const STATUS_THROTTLE_MS = 500;
 
-/** What is set of the status: the capture itself, with its own error. The rest changes by itself. */
+/** The part of the status that is set. Its error is the capture's own. The rest changes by itself. */
 type SetStatus = Omit<CaptureStatus, 'heardAt' | 'counters'>;
 
 export function zeroCounters(): CaptureCounters {
