@@ -38,7 +38,7 @@ export function activateGameData({ dataDir, version, trustedKeys }: GameDataLaun
   const builtIn = builtInGameData();
   const packs = packsFolder(dataDir);
   const pointerFile = join(packs, POINTER_FILE);
-  if (trustedKeys.length === 0 || !existsSync(pointerFile)) return { ...builtIn, problem: null };
+  if (!existsSync(pointerFile)) return { ...builtIn, problem: null };
   try {
     const pointer = readPackPointer(readFileSync(pointerFile));
     if (pointer === null) throw new Error(`${POINTER_FILE} names no pack`);

@@ -237,7 +237,10 @@ test('without a release key, nothing is asked for and no installed pack is used'
   await controller().check();
   const before = host.asked.length;
   const untrusting = activateGameData({ dataDir, version: VERSION, trustedKeys: [] });
-  expect(untrusting.inUse.source).toBe('bundled');
+  expect(untrusting).toMatchObject({
+    inUse: { source: 'bundled' },
+    problem: expect.stringMatching(/not signed/),
+  });
   const release = { packOrigin: host.origin, trustedKeys: [] };
   const off = controller({ gameData: untrusting, release });
   expect((await off.check()).state).toBe('unavailable');
