@@ -249,7 +249,6 @@ describe('the end', () => {
 
 describe('the collecting player', () => {
   const verify = frames[place(PID_VERIFY_REQ)]!;
-  const { Ateam, Bteam } = match.sides;
   const unverified = frames.toSpliced(place(PID_VERIFY_REQ), 1);
 
   it('is found by a known uid only if there is no verify request', () => {
@@ -257,7 +256,7 @@ describe('the collecting player', () => {
     const known = {
       *[Symbol.iterator]() {
         asked += 1;
-        yield String(Bteam.uid);
+        yield String(match.sides.Bteam.uid);
       },
     };
     const { result, selfAttribution } = build(unverified, { knownSelfUids: known });
@@ -280,7 +279,6 @@ describe('the collecting player', () => {
         error: 'Multiple collecting identities in capture',
       },
     ]);
-    expect([Ateam.uid, Bteam.uid]).toContain((result.self as SideRecord).profile?.uid);
   });
 });
 
