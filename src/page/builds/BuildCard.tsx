@@ -22,7 +22,7 @@ type Gates = BuildsReport['gates'];
 type Potential = BuildCard['potentials'][number];
 type RankedStats = NonNullable<BuildCard['stats']>;
 
-/** The renderers of the tags in this card's messages, put together once for all that share them. */
+/** The renderers of the tags in this card's messages, listed here for all lines that share them. */
 const mute = () => ({ mute: muted });
 const muteAndDim = () => ({ mute: muted, dim });
 
