@@ -4,13 +4,14 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createCatalog } from '@orvane/catalog';
-import type {
-  DecodedMatch,
-  GearRecord,
-  SessionMatch,
-  SideRecord,
-  StatRecord,
-  UnitRecord,
+import {
+  type DecodedMatch,
+  type GearRecord,
+  otherTeam,
+  type SessionMatch,
+  type SideRecord,
+  type StatRecord,
+  type UnitRecord,
 } from '@orvane/engine';
 import { Store } from '@orvane/store';
 import type { MatchDetail, SideDetail, StatLine, StoredUnitDetail } from '@orvane/store/types';
@@ -18,7 +19,6 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { sessionMatch } from '../packages/store/src/test-matches.ts';
 import { BuildReports } from '../src/main/answers/builds.ts';
 import { createCatalogView } from '../src/main/catalog/catalog-view.ts';
-import { otherTeam } from '../src/main/fixture/fight-state.ts';
 import { FIXTURE_SET_CATALOG } from '../src/main/fixture/fixture-data-source.ts';
 import { generateFixtureHistory } from '../src/main/fixture/history.ts';
 import { fightSumsOf } from '../src/main/fixture/match-fight.ts';

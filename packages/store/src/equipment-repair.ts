@@ -1,6 +1,6 @@
 // Updates stored gear after the equipment table has changed: fills in missing names, slots and sets, and works out
 // again the issues that depend on them.
-import { enrichGear, type NamedGear, type TeamName } from '@orvane/engine';
+import { enrichGear, type NamedGear, TEAMS, type TeamName } from '@orvane/engine';
 import type { StoreContext } from './context.ts';
 import { integerOf, textOf } from './document-values.ts';
 import type { SqlInteger } from './driver.ts';
@@ -8,7 +8,7 @@ import { StoreError } from './errors.ts';
 import { textList } from './json-columns.ts';
 import { gear, unitEquipmentIssues } from './make-record.ts';
 import { getSetting, setSetting } from './settings.ts';
-import { type StoredGear, TEAMS } from './stored-record.ts';
+import type { StoredGear } from './stored-record.ts';
 
 /** Holds the revision of the equipment table that was last applied. */
 const EQUIPMENT_TABLE_SETTING = 'equip_sets_sha256';

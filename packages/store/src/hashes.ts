@@ -1,9 +1,9 @@
 // Hashes that show whether two copies are of the same match or contradict each other, even if one copy saw less.
-import type { TeamName } from '@orvane/engine';
+import { TEAMS, type TeamName } from '@orvane/engine';
 import { obj } from './document-values.ts';
 import { normalize, recordSide } from './make-record.ts';
 import { type Core, contentHash, coreOf } from './match-core.ts';
-import { type StoredMatchRecord, type StoredSide, selfTeamOf, TEAMS } from './stored-record.ts';
+import { type StoredMatchRecord, type StoredSide, selfTeamOf } from './stored-record.ts';
 
 interface Placement {
   self: StoredSide;

@@ -1,11 +1,11 @@
 // Records how reading a match's fight went, and what every unit did in it.
+import { TEAMS } from '@orvane/engine';
 import type { FightOutcome, FightSummaryInput, FightUnitTotals, TeamOpening } from '../types.ts';
 import type { StoreContext } from './context.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { requireId } from './ids.ts';
 import { type Columns, insertRow } from './insert-row.ts';
-import { TEAMS } from './stored-record.ts';
 
 const OUTCOMES: readonly FightOutcome[] = ['summarised', 'no-evidence', 'no-fight', 'unreadable'];
 

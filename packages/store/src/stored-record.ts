@@ -1,5 +1,5 @@
 // The form of a stored match record, and the words and issues that it can hold.
-import type { TeamName } from '@orvane/engine';
+import { TEAMS, type TeamName } from '@orvane/engine';
 
 export const SCHEMA_VERSION = 'quillmot-pvp-match-v1';
 
@@ -114,7 +114,6 @@ export const FORMATS = [
   'dadadureva-match-v0.3',
   'dadadureva-match-clean-v0.3',
 ] as const;
-export const TEAMS = ['Ateam', 'Bteam'] as const;
 export const RANKED_TYPES = ['NBT_PVP_RANK_SINGLE', 'NBT_PVP_RANK_DUAL'] as const;
 export const EQUIPMENT_SLOTS = ['Weapon', 'Gloves', 'Armor', 'Shoes', 'Necklace', 'Ring'] as const;
 const POTENTIAL_KEYS = ['potential_id', 'level', 'sale_index', 'standard_blessing_level'] as const;

@@ -1,19 +1,19 @@
 // Makes stores and plausible session matches for tests. Unless told otherwise, a match is complete, placed and without
 // any quality issue.
 import { tmpdir } from 'node:os';
-import type {
-  DecodedMatch,
-  DraftParticipant,
-  GearRecord,
-  MatchStatus,
-  SelfAttribution,
-  SessionMatch,
-  SideRecord,
-  StatRecord,
-  TeamName,
-  UnitRecord,
+import {
+  type DecodedMatch,
+  type DraftParticipant,
+  type GearRecord,
+  type MatchStatus,
+  otherTeam,
+  type SelfAttribution,
+  type SessionMatch,
+  type SideRecord,
+  type StatRecord,
+  type TeamName,
+  type UnitRecord,
 } from '@orvane/engine';
-import { otherTeam } from './read/values.ts';
 import { Store, type StoreOptions } from './store.ts';
 
 /** The bytes 00 to 1f. */

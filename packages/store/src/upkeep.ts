@@ -1,7 +1,7 @@
 // Work that is done on stored matches later: decoding their slices again, and filling in values that older rows lack.
 
 import { integer } from '@orvane/base';
-import type { MatchStatus, SessionMatch, TeamName } from '@orvane/engine';
+import { type MatchStatus, type SessionMatch, TEAMS, type TeamName } from '@orvane/engine';
 import type { BreakSkill } from '../types.ts';
 import type { StoreContext } from './context.ts';
 import type { SqlInteger } from './driver.ts';
@@ -11,7 +11,6 @@ import { START_NOT_CAPTURED_HOLD } from './hold-texts.ts';
 import { idOf, requireId } from './ids.ts';
 import { evidenceHashOf } from './ingest/evidence-hash.ts';
 import { textList } from './json-columns.ts';
-import { TEAMS } from './stored-record.ts';
 
 /** A stored match with a slice, from which newer code may read more. */
 export interface MatchWithSlice {

@@ -1,7 +1,11 @@
-// Figures that are needed to read a fight, to show it, and to invent one for the sample data.
+// The two teams, and the figures that are needed to read a fight, to show it, and to invent one for the sample data.
 import type { TeamName } from '../types.ts';
 
 export const TEAMS: readonly [TeamName, TeamName] = ['Ateam', 'Bteam'];
+
+export function otherTeam(team: TeamName): TeamName {
+  return team === 'Ateam' ? 'Bteam' : 'Ateam';
+}
 
 /** K of the DEF ratio DEF / (DEF + K), in a ranked fight and in a boss fight. */
 export const PVP_DEF_CONSTANT = 300;

@@ -2,6 +2,7 @@
 import { MAX_FIGHTERS } from '../fight-limits.ts';
 import type { TeamName } from '../types.ts';
 import { boardsAfter, boardsOf } from './boards.ts';
+import { otherTeam } from './constants.ts';
 import type {
   AddDamageAction,
   AddedDamageLine,
@@ -196,7 +197,7 @@ function foldAddedDamage(action: AddDamageAction, fold: Fold): void {
   for (const { buffId, hits } of action.groups) {
     for (const hit of hits) {
       const target = unitOf(hit.targetUnitId, fold).team;
-      const team = target && (target === 'Ateam' ? 'Bteam' : 'Ateam');
+      const team = target && otherTeam(target);
       const none = { damage: 0, effective: 0, overkill: 0, hits: 0, kills: 0 };
       const line = fold.addedDamage.getOrInsert(`${team} ${buffId}`, { team, buffId, ...none });
       add(line, debitHit(hit, fold));

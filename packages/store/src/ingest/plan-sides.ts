@@ -1,20 +1,21 @@
 // Works out the rows of a match's two sides from its document. This comes before the match's own row is written,
 // because that row lists what the sides leave out.
 import type { Numbered } from '@orvane/capture';
-import type {
-  DecodedMatch,
-  DraftParticipant,
-  GearRecord,
-  SideRecord,
-  StatRecord,
-  TeamName,
-  UnitRecord,
+import {
+  type DecodedMatch,
+  type DraftParticipant,
+  type GearRecord,
+  type SideRecord,
+  type StatRecord,
+  TEAMS,
+  type TeamName,
+  type UnitRecord,
 } from '@orvane/engine';
 import type { BreakSkill } from '../../types.ts';
 import { boolean, integerOf, member, textOf } from '../document-values.ts';
 import type { ExtrasPlan } from '../extras.ts';
 import { idOf } from '../ids.ts';
-import { ARCHIVE_KEYS, TEAMS } from '../stored-record.ts';
+import { ARCHIVE_KEYS } from '../stored-record.ts';
 
 export interface SidePlan {
   team: TeamName;

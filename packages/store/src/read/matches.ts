@@ -1,6 +1,6 @@
 // The match history: pages of matches, newest first, and everything about one match.
 import { integer } from '@orvane/base';
-import type { MatchStatus, SelfAttribution, TeamName } from '@orvane/engine';
+import { type MatchStatus, otherTeam, type SelfAttribution, type TeamName } from '@orvane/engine';
 import type { MatchDetail, MatchSummary } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqliteDriver, SqlValue } from '../driver.ts';
@@ -10,7 +10,7 @@ import { idOf } from '../ids.ts';
 import { attributionOf } from '../ingest/which-copy-wins.ts';
 import { REASON_CONFLICTING_IMPORTS } from '../stored-record.ts';
 import { readSideDetails, readSides, type SideRows, sideDetail, sideSummary } from './sides.ts';
-import { flagOf, listOf, otherTeam } from './values.ts';
+import { flagOf, listOf } from './values.ts';
 
 export interface MatchListOptions {
   /** At most this many matches. Anything but a positive integer means 50. */

@@ -1,5 +1,4 @@
 // Turns stored columns into the values that the store answers with.
-import type { TeamName } from '@orvane/engine';
 import type { Journey } from '../../types.ts';
 import { ARCHIVE_KEYS } from '../stored-record.ts';
 
@@ -28,8 +27,4 @@ export function journeyOf(column: string | null): Journey {
     if (level !== null) journey[key] = level;
   });
   return journey;
-}
-
-export function otherTeam(team: TeamName): TeamName {
-  return team === 'Ateam' ? 'Bteam' : 'Ateam';
 }
