@@ -71,17 +71,17 @@ function run(program: string, args: string[]): { ms: number; output: string } {
   return { ms: performance.now() - start, output: stdout };
 }
 
-async function importInWindow(path: string, dataDir: string): Promise<Reading> {
+async function importInWindow(path: string, dataDir: string): Promise<number> {
   const { importCapture, close } = await openApplication(dataDir);
   const start = performance.now();
   const matches = await importCapture(path);
   const ms = performance.now() - start;
   await close();
   if (matches !== MATCHES) throw new Error(`${matches} matches of ${MATCHES} were stored`);
-  return { ms, peakMB: process.resourceUsage().maxRSS / 1024 };
+  return ms;
 }
 
-async function importOnce(path: string, dataDir: string): Promise<Reading> {
+async function importOnce(path: string, dataDir: string): Promise<number> {
   const { schemas, lookups, unitName } = loadProtocol();
   const store = Store.open({ dataDir, unitName });
   const pipeline = new Pipeline({ dataDir, store, schemas, lookups });
@@ -93,13 +93,14 @@ async function importOnce(path: string, dataDir: string): Promise<Reading> {
   const stored = matches.filter(({ status }) => status === 'imported').length;
   if (stored !== MATCHES || warnings.length > 0)
     throw new Error(`${stored} matches of ${MATCHES} were stored`);
-  return { ms, peakMB: process.resourceUsage().maxRSS / 1024 };
+  return ms;
 }
 
 if (import.meta.main) {
   const [, , capture = '', how] = process.argv;
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
-  const reading = await (how === '--window' ? importInWindow : importOnce)(capture, dataDir);
+  const ms = await (how === '--window' ? importInWindow : importOnce)(capture, dataDir);
   rmSync(dataDir, { recursive: true, maxRetries: 5 });
+  const reading: Reading = { ms, peakMB: process.resourceUsage().maxRSS / 1024 };
   console.log(JSON.stringify(reading));
 }
