@@ -46,7 +46,7 @@ export async function redecodeStored(context: PassContext): Promise<void> {
     // Matches that are missing in the history come first.
     slices: [
       ...waiting,
-      // The stored key says that it is a match: the others here are slices.
+      // What was read in vain is remembered in one list, so each key says whether it names a match or a slice's file.
       ...matches.map((match) => ({ ...storedSlice(match), key: `match:${match.matchId}` })),
     ],
     report,

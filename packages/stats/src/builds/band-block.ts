@@ -17,10 +17,7 @@ import type {
 } from './types.ts';
 import { hasSixPieces, SUBSTATS } from './usable-builds.ts';
 
-/**
- * Each Journey stat by its name in a build ("power"), which is the form that boss boards give too, and by its name in
- * what is written of builds ("strength").
- */
+/** Each Journey stat as builds and boss boards name it ("power"), and as the counts and stat sheets do ("strength"). */
 export const JOURNEY_CAPTURE_KEYS: readonly (readonly [JourneyRowKey, JourneyKey])[] = [
   ['power', 'strength'],
   ['health', 'vitality'],
