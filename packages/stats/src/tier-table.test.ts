@@ -25,7 +25,7 @@ test.each([
   expect(tier && tierLabel(tier)).toBe(label);
 });
 
-test('a label keeps a division without a numeral', () => {
+test('a division without a numeral keeps its number, and a table without brackets has no tier', () => {
   expect(tierLabel({ tier: 'bronze', division: 7, scoreMin: 0, rotationBan: false })).toBe('Bronze 7');
   expect(tierForRating(1, { source: '', brackets: [] })).toBeNull();
 });
