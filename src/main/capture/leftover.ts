@@ -98,6 +98,7 @@ export async function endLeftoverDumpcap(
 type Listing = { trouble: string } | { process: { parent: number; command: string } | null };
 
 async function listProcess(pid: number, platform: NodeJS.Platform, run: CommandRunner): Promise<Listing> {
+  // A Mac always has it there. Linux has no one place for it.
   const ps = platform === 'darwin' ? '/bin/ps' : 'ps';
   const args = ['-ww', '-o', 'ppid=', '-o', 'command=', '-p', String(pid)];
   const { code, signal, stdout, stderr, timedOut, error } = await run(ps, args, PS_TIMEOUT_MS);
