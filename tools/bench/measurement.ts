@@ -5,9 +5,9 @@ export interface Measurement {
   work: string;
   measured: number;
   unit: 'ms' | 'MB' | '%';
-  /** The name of another program that read the same input in the same run, or "limit". */
+  /** What it is compared with: "limit", or something else that was measured in the same run. */
   against: string;
-  /** The other program's figure, or the limit itself, in the same unit. */
+  /** The limit, or the other figure, in the same unit. */
   reference: number;
   /** The highest allowed ratio of `measured` to `reference`. */
   bar: number;
