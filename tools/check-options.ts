@@ -1,5 +1,5 @@
-// Checks launch options. If the application would refuse them, this prints the reason and ends with the same exit code
-// as a refused launch.
+// Checks launch options where no window can be shown, so that the application itself is not started. If it would refuse
+// them, this prints the reason and ends with the same exit code.
 import { launchRefusal } from '../src/main/application/refusal.ts';
 import { parseLaunchOptions } from '../src/main/contracts/launch-options.ts';
 import { isPackaged } from '../src/main/contracts/runtime.ts';
