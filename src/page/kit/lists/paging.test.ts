@@ -52,4 +52,6 @@ test('a failed older page keeps the rows and asks for the same page again', () =
   expect([failed.olderError, rows(failed, first).length]).toEqual(['no', 4]);
   const asked = reducer(failed, { type: 'olderAsked' });
   expect([asked.olderError, view(asked, first, false).clickCursor]).toEqual([null, '6']);
+  // Without an error, asking changes nothing.
+  expect(reducer(older, { type: 'olderAsked' })).toBe(older);
 });

@@ -52,7 +52,7 @@ export function cursorPaging<F extends string, Page extends ListPage<F>>(field: 
           olderError: null,
         };
       case 'olderAsked':
-        return { ...state, olderError: null };
+        return state.olderError === null ? state : { ...state, olderError: null };
       case 'olderLoaded': {
         if (action.gen !== state.gen) return state;
         const before = state.older?.gen === state.gen ? state.older.rows : [];
