@@ -1,6 +1,6 @@
 // The ids of game terms, most of them by Orvane's own codes.
 
-/** The stats that have a game term. The term's id is the stat's code, but what looks up a term takes a table. */
+/** The stats that have a game term. The term's id is the stat's code, but `gameLabel` needs a table. */
 export const STAT_TERM = {
   NST_ATK: 'NST_ATK',
   NST_HP: 'NST_HP',

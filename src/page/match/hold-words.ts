@@ -31,8 +31,8 @@ export function holdText(hold: string, info: HoldInfo, selfTeam: TeamName | null
 export function heldNotice(detail: MatchDetailView): string | null {
   const { status, holds, issues, capture } = detail;
   if (status === 'complete') return holds.length === 0 ? null : t('match.notice.notCounted');
-  // `holds` lists the issues of the match's data too. These never hold a match. The `source` of
-  // their info would not tell them from a conflict.
+  // `holds` lists the issues of the match's data too. These never hold a match. The `source` of their info would not tell
+  // them from a conflict.
   const otherHolds = holds.flatMap((hold, at) => (issues.includes(hold) ? [] : holdInfoAt(detail, at)));
   if (status === 'held' && otherHolds.length > 0 && otherHolds.every(isLostStart))
     return t('match.notice.startLost');

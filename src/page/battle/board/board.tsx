@@ -78,7 +78,7 @@ function shiftsOf(places: readonly number[], acting: number): Shift[] {
   }
   const shifts: Shift[] = [];
   for (const crowd of crowds) {
-    // From the nearer end of the track towards its middle: no mark is moved past the end, or onto another one.
+    // From the nearer end of the track towards its middle: no mark is moved past the end, or onto another of its crowd.
     const isLeft = places[crowd[0]!]! < 50;
     const aside = isLeft ? STEP_ASIDE : -STEP_ASIDE;
     for (const [nth, at] of (isLeft ? crowd : crowd.reverse()).entries()) {

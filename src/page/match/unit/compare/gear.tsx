@@ -27,9 +27,8 @@ type Pieces = Pick<UnitDetail, 'equipment'>;
 const SLOT_UNKNOWN = { ...UNKNOWN, slotUnknown: true };
 
 /**
- * The slot of a piece is unknown while the game has the item and Orvane's game data does not. Such a piece is compared
- * with the most likely piece of the other build. If several are possible, the row is marked as unknown and not as
- * different.
+ * Orvane's game data tells the slot of a piece, but may lack a new item. A piece whose slot is unknown is compared with
+ * the most likely piece of the other build. If several are possible, the row is marked as unknown and not as different.
  */
 export function gearRows(subject: Pieces, other: Pieces): CompareRow[] {
   const right = placePieces(other.equipment);

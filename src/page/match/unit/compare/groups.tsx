@@ -67,8 +67,7 @@ function setsRow(subject: UnitDetail, other: UnitDetail): CompareRow {
 
 /** The gear sets of a build, and a key that is the same for two builds with the same sets. */
 function setsCell({ equipment }: UnitDetail): { key: string; node: ReactNode } {
-  // Sets with equal counts are sorted by their ids, as texts. Any order would do, so long as both builds list the same sets
-  // in the same one.
+  // Sets with equal counts are sorted by their ids as texts. Any order would do that is the same for both builds.
   const worn = setGroups(equipment).sort(
     (a, b) => b.count - a.count || (String(a.set.id) < String(b.set.id) ? -1 : 1),
   );
