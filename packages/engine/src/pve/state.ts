@@ -51,7 +51,7 @@ export interface OpenAttempt {
 /** The record of an attempt that is still open. */
 export interface AttemptDraft extends PveAttemptInput {
   frames: HeldFrame[];
-  /** The length of the bodies of all frames together. */
+  /** The length of the bodies of all battle frames together. */
   bytes: number;
   lost: number;
 }
