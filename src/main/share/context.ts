@@ -39,7 +39,7 @@ export interface ShareContext<Source extends ShareStore = ShareStore> extends Sh
   appVersion: string;
   clientBuild: string | null;
   log: Log;
-  /** The computer's clock. A function that gives a date, because tests of `exportBundles` choose the time. */
+  /** The computer's clock. `exportBundles` and `IntakeClient` are given one, because their tests choose the time. */
   now: () => Date;
   /** Whether matches are left out whose clock was far from the game server's. Sample matches know no such clock. */
   serverClock: boolean;
@@ -58,9 +58,13 @@ export function shareContext<Source extends ShareStore>(
   return { now: () => new Date(), serverClock: true, ...options, chooser };
 }
 
-/** How contributions name the program that read the match. The version grows with each generation of the protocol. */
+/**
+ * How contributions name the program that read the match. Each new generation of the protocol is added at the version's
+ * end and tells builds apart, so a version that is too long loses its beginning.
+ */
 export function clientBuildOf(schemaVersion: string): string {
-  return `schema ${schemaVersion}`.slice(0, CLIENT_BUILD_LENGTH);
+  const label = 'schema ';
+  return label + schemaVersion.slice(label.length - CLIENT_BUILD_LENGTH);
 }
 
 export function installKeypair({ dataDir, driver }: Store): ShareKey {

@@ -23,7 +23,7 @@ import { windowsCannot } from '../../../test/this-computer.ts';
 import type { Log } from '../log/json-lines.ts';
 import { openPipeline, SAMPLE } from '../pipeline/test-pipeline.ts';
 import { committedEvidence } from './committed-evidence.ts';
-import { installKeypair, shareContext } from './context.ts';
+import { clientBuildOf, installKeypair, shareContext } from './context.ts';
 import { keyFailure, shareFailure } from './failures.ts';
 import { createSharing } from './page-answers.ts';
 import { countSkips } from './preview.ts';
@@ -284,4 +284,12 @@ test('tells how many matches are left out, and of the invalid ones what is wrong
     { reason: 'held', count: 1 },
     { reason: 'unplaced', count: 1 },
   ]);
+});
+
+test('contributions name the newest generation of the protocol, however many there are', () => {
+  const generations = Array.from({ length: 5 }, (_, index) => `live-203${index}-01-01`);
+  const name = clientBuildOf(generations.join('+'));
+  expect(name).toMatch(/^schema .*\+live-2034-01-01$/);
+  expect(name).toHaveLength(64);
+  expect(clientBuildOf('live-2030-01-01')).toBe('schema live-2030-01-01');
 });
