@@ -45,7 +45,7 @@ export function enumName(value: unknown): string | null {
 
 /**
  * A copy of the value in which each decoded object has its class name as `_schema_type`, and its fields named by
- * position. The objects may also lie in a plain record, which keeps its field names.
+ * position. No packet decodes to a plain record, but a caller may have put objects into one: it keeps its field names.
  */
 export function genericNumbered(value: unknown, schema: ProtocolSchema, depth = 0): Numbered {
   if (depth > NUMBERED_DEPTH) return '<max-depth>';

@@ -38,7 +38,7 @@ const EMPTY_KEY_GRACE_MS = 10_000;
 
 // ---- The key file. ----
 
-/** Also makes the folder. So a caller with an open store first checks that the store's folder was not moved away. */
+/** Also makes the folder, for callers without a store. With a store open, first check that it was not moved away. */
 export function loadShareKeypair(dataDir: string): ShareKeypair {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   const path = join(dataDir, SHARE_KEY_FILE);

@@ -114,7 +114,8 @@ function documentColumns(
 ): Columns {
   const match = decoded?.match;
   return {
-    mode: record?.mode ?? match?.battle_type ?? null,
+    mode: match?.battle_type ?? null,
+    // The record has the map's name without unprintable characters.
     map: record?.map ?? textOf(match?.map),
     self_team: selfTeam,
     winner_team: match?.winner_team ?? null,
