@@ -83,8 +83,8 @@ export function extrasPlan(
 }
 
 /**
- * Whether the match ended by surrender, where the extras do not say it: a session's always do, but `Store.ingest` takes
- * incomplete ones too. Without the acknowledgement it did not, but this is only certain if the end was read.
+ * Whether the match ended by surrender, for extras without `surrendered`: a session's always have it, but `Store.ingest`
+ * takes incomplete ones too. Without the acknowledgement it did not, but this is only certain if the end was read.
  */
 function surrenderOf(giveUpAckSeen: boolean | null, reason: EndReason | null): boolean | null {
   return giveUpAckSeen === false && reason === null ? null : giveUpAckSeen;

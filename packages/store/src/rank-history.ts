@@ -184,8 +184,8 @@ export function moveHistoryEntries(
       claim(context, row, to);
       counts.moved++;
     } else {
-      // A new sighting may come from a newer build that reads the match better. A move knows nothing new, so the match
-      // that the new owner's row names stays.
+      // `merge` prefers the match that a new sighting names, since a newer build may read it better. A moved row is no new
+      // sighting, so the match that the new owner's row names stays.
       absorb(context, { ...row, match_id: target.match_id ?? row.match_id }, target.id);
       counts.merged++;
     }
