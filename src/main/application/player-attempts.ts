@@ -19,7 +19,7 @@ interface AttemptsLaunch {
   schemas: SchemaSet;
   /** Whether the traffic no longer fits the protocol. */
   drift: () => boolean;
-  /** Null until the ranked record is open. */
+  /** Null where no page asks for names. */
   catalog: () => CatalogView | null;
 }
 

@@ -58,18 +58,16 @@ export function openPlayerRecord({
   const capture = captureAllowed
     ? afterLeftover(join(logsDir, DUMPCAP_PID_FILE), log)
     : createOfflineCaptureFactory();
-  // The attempts are opened first, but later ask the pipeline and the data source. Until the pipeline is there, drift
-  // is assumed, so that no frame of an attempt is deleted.
-  let pipeline: Pipeline | null = null;
-  let source: StoreDataSource | null = null;
+  // The attempts are opened first, but later ask the pipeline and the data source. Should the pipeline fail to open,
+  // `drift` throws, and no frame of an attempt is deleted.
   const attempts = openPlayerAttempts({
     dataDir,
     identityKey: store.identityKey,
     schemas,
-    drift: () => pipeline?.isDrifting ?? true,
-    catalog: () => source?.view ?? null,
+    drift: () => pipeline.isDrifting,
+    catalog: () => source.view,
   });
-  pipeline = new Pipeline({
+  const pipeline = new Pipeline({
     dataDir,
     store,
     schemas,
@@ -97,7 +95,7 @@ export function openPlayerRecord({
     log,
   });
   const sharing = createSharing(share);
-  source = new StoreDataSource({
+  const source = new StoreDataSource({
     store,
     pipeline,
     passes,
