@@ -45,8 +45,8 @@ const PRIMITIVES: Readonly<Record<string, string>> = {
 };
 
 /**
- * The element types that stand in a list as they are; in an array, only `int` does. Apart from enum members, every other
- * element is an object, with a byte before it that says whether it is there.
+ * The element types that stand in a list as they are; in an array, only `int` and `byte` do. Apart from enum members,
+ * every other element is an object, with a byte before it that says whether it is there.
  */
 const BARE_ELEMENTS: ReadonlySet<string> = new Set(['bool', 'int', 'long', 'string']);
 

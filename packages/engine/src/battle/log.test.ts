@@ -269,6 +269,13 @@ describe('frames with repeated, missing or unusual contents', () => {
     expect(buildBattleLog(unranked, schema)?.actions).toHaveLength(log.actions.length + 1);
   });
 
+  it('lose nothing by packets that the schema does not know, even if these cannot be unpacked', () => {
+    const { [PID_BATTLE_USE_NOVA_FORCE_NOT]: _, ...packet_ids } = schema.packet_ids;
+    const unknown = { ...frameWith(PID_BATTLE_USE_NOVA_FORCE_NOT, [2, 3]), compressed: true };
+    const record = buildBattleLog([...Array(9).fill(unknown), ...frames], { ...schema, packet_ids });
+    expect(record).toMatchObject({ isCut: false, undecodable: [], issues: [], result: log.result });
+  });
+
   it('add no more than a hundred issues, but list every lost action', () => {
     const record = build(frameWith(PID_BATTLE_NEXT_TURN_NOT, [Array(120).fill(null)]));
     expect(record?.issues).toHaveLength(100);

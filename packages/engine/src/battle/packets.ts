@@ -17,7 +17,7 @@ import {
 } from '@orvane/capture';
 import { addIssue, listOf } from '../decoded-values.ts';
 import { MAX_FIGHT_ACTIONS, Unpacker } from '../fight-limits.ts';
-import { decodeKnownBody } from '../match/readers.ts';
+import { decodeKnownBody, packetClassForId } from '../match/readers.ts';
 import { BATTLE_ACTION_IDS, SELECTION_PACKET_IDS } from '../packet-ids.ts';
 import { type FramePlace, framePlace, lobbyBattleFrames, placeKey } from './frames.ts';
 import { type RawSelection, readSelection } from './selections.ts';
@@ -138,10 +138,12 @@ function unpack(
   remarks: Remarks,
 ): { body: Uint8Array; packet: DecodedObject } | null {
   const { packetId } = frame;
+  // Asked before the body is unpacked: a packet that nobody can read must not use up what the `unpacker` allows, nor
+  // count as lost.
+  if (packetClassForId(schema, packetId) === null) return null;
   try {
     const body = unpacker.bodyOf(frame);
-    const packet = decodeKnownBody(packetId, body, schema, remarks.nonFinite);
-    return packet && { body, packet };
+    return { body, packet: decodeKnownBody(packetId, body, schema, remarks.nonFinite)! };
   } catch (error) {
     const why = errorMessage(error);
     if (SELECTION_PACKET_IDS.has(packetId)) {
