@@ -3,13 +3,13 @@
 import { spawnSync } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { beforeAll, beforeEach, expect, type RunnerTestCase, TestRunner } from 'vitest';
-import { findBrowsers, isFile } from '../src/main/shell/find-browser.ts';
+import { findBrowsers } from '../src/main/shell/find-browser.ts';
 import { thisUser } from '../src/main/shell/user-system.ts';
 
 const IS_WINDOWS = process.platform === 'win32';
 
 /** The programs that can show the window here. */
-export const BROWSERS = findBrowsers({ ...thisUser, isFile }, process.env.ORVANE_BROWSER ?? null);
+export const BROWSERS = findBrowsers(thisUser, process.env.ORVANE_BROWSER ?? null);
 const LACKS_BROWSER = IS_WINDOWS && BROWSERS.length === 0;
 
 function skipTest(reason: string): void {

@@ -1,16 +1,16 @@
 // The built page in a browser without a window, behind the real bridge script: for pictures, tests and measurements.
 import { readFile } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { catalogIconsDir } from '@orvane/catalog';
 import type { EventContract, EventName } from '@orvane/shared';
 import { type Browser, type BrowserContextOptions, chromium, type Page, type Route } from 'playwright-core';
 import { PAGE_POLICY } from '../../src/main/shell/file-requests.ts';
-import { findBrowsers, isFile } from '../../src/main/shell/find-browser.ts';
+import { findBrowsers } from '../../src/main/shell/find-browser.ts';
 import { PageChannel } from '../../src/main/shell/page-channel.ts';
 import { serveFolder } from '../../src/main/shell/served-folder.ts';
 import type { AnswerRequest, Serve } from '../../src/main/shell/shell.ts';
 import { PAGE_ORIGIN, type Tab } from '../../src/main/shell/tab.ts';
+import { thisUser } from '../../src/main/shell/user-system.ts';
 import { builtPage } from './built-page.ts';
 
 /**
@@ -61,8 +61,7 @@ export interface PageOptions {
 }
 
 export async function startBrowser(): Promise<Browser> {
-  const computer = { platform: process.platform, env: process.env, home: homedir(), isFile };
-  const [executablePath] = findBrowsers(computer, process.env.ORVANE_BROWSER ?? null);
+  const [executablePath] = findBrowsers(thisUser, process.env.ORVANE_BROWSER ?? null);
   if (!executablePath) throw new Error('No browser of the Chromium family was found on this computer');
   const args = [
     '--disable-background-networking',

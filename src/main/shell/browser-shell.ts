@@ -3,7 +3,7 @@ import { hash } from 'node:crypto';
 import { join } from 'node:path';
 import { onEnding } from './ending.ts';
 import { askInBrowser, showErrorBox } from './error-box.ts';
-import { findBrowsers, isFile } from './find-browser.ts';
+import { findBrowsers } from './find-browser.ts';
 import { type Shell, ShellError } from './shell.ts';
 import { claimInstance } from './single-instance.ts';
 import { applicationData, cacheFolder, systemLanguages, thisUser, type UserSystem } from './user-system.ts';
@@ -23,7 +23,7 @@ export function cachedProfile(profile: string, user: UserSystem): string {
 
 /** `named` is the program of a browser that the player named, tried after those found. */
 export function createShell(named: string | null = null): Shell {
-  const programs = () => findBrowsers({ ...thisUser, isFile }, named);
+  const programs = () => findBrowsers(thisUser, named);
   return {
     applicationData: () => applicationData(thisUser),
     systemLanguages: () => systemLanguages(thisUser),

@@ -1,15 +1,10 @@
 // Finds the browsers of the Chromium family on this computer: in their usual places, on PATH, then where the player says
 // that one lies, for a computer on which no other is found. Any of them can show the window; the first that starts and is
 // new enough does.
-import { existsSync, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
+import type { UserSystem } from './user-system.ts';
 
-interface Computer {
-  platform: string;
-  env: Readonly<Record<string, string | undefined>>;
-  home: string;
-  isFile(path: string): boolean;
-}
+type Computer = Pick<UserSystem, 'platform' | 'env' | 'home' | 'isFile'>;
 
 const WINDOWS_PROGRAMS = [
   'Google\\Chrome\\Application\\chrome.exe',
@@ -66,8 +61,4 @@ function onPath({ platform, env }: Computer): string[] {
   const ending = platform === 'win32' ? '.exe' : '';
   const folders = (env.PATH ?? '').split(delimiter).filter((folder) => folder !== '');
   return NAMES_ON_PATH.flatMap((name) => folders.map((folder) => join(folder, name + ending)));
-}
-
-export function isFile(path: string): boolean {
-  return existsSync(path) && statSync(path).isFile();
 }

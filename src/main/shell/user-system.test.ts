@@ -20,6 +20,7 @@ const system = (platform: string, known: Partial<UserSystem> = {}): UserSystem =
   home: platform === 'win32' ? 'C:\\Users\\p' : '/home/p',
   run: async () => ended,
   contents: () => '',
+  isFile: () => false,
   ...known,
 });
 const printing = (stdout: string) => ({ run: async () => ({ ...ended, stdout }) });

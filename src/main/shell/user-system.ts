@@ -1,5 +1,5 @@
 // What the system knows of its user: where their files are kept and which languages they read.
-import { accessSync, constants, readFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { posix, win32 } from 'node:path';
 import { type CommandRunner, regQueryValue, regReadString, runCommand } from '@orvane/base';
@@ -11,6 +11,7 @@ export interface UserSystem {
   run: CommandRunner;
   /** What a file holds, or an empty text when it cannot be read. */
   contents(path: string): string;
+  isFile(path: string): boolean;
 }
 
 export const thisUser: UserSystem = {
@@ -25,6 +26,7 @@ export const thisUser: UserSystem = {
       return ''; // A system that never wrote the file has only its defaults.
     }
   },
+  isFile: (path) => existsSync(path) && statSync(path).isFile(),
 };
 
 const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
