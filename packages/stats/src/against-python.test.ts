@@ -4,6 +4,7 @@ import { spawnSync } from 'node:child_process';
 import { canonicalText, sha256Hex } from '@orvane/base';
 import type { StoredUnitDetail } from '@orvane/store/types';
 import { expect, test } from 'vitest';
+import { Rng } from '../../../src/main/fixture/rng.ts';
 import { needs } from '../../../test/this-computer.ts';
 import { computeDamage, type DamageInput } from './damage.ts';
 import { reconstructRanked } from './ranked-sheet.ts';
@@ -74,37 +75,32 @@ json.dump({
 }, sys.stdout)
 `;
 
-let seed = 20_261_022;
-/** A whole number from `lowest` to `highest`. */
-function between(lowest: number, highest: number): number {
-  seed = (Math.imul(seed, 1_664_525) + 1_013_904_223) >>> 0;
-  return lowest + Math.floor((seed / 2 ** 32) * (highest - lowest + 1));
-}
+const random = new Rng(20_261_022);
 
 const GEAR_STATS = [0, 1, 2, 3, 4, 5, 6, 7, 12, 14, 15];
 const randomLine = () => {
-  const statId = GEAR_STATS[between(0, GEAR_STATS.length - 1)]!;
-  return statLine(statId, between(0, statId > 3 ? 4000 : 900));
+  const statId = random.pick(GEAR_STATS);
+  return statLine(statId, random.int(0, statId > 3 ? 4000 : 900));
 };
 
 function randomUnit(): StoredUnitDetail {
-  const templateId = between(1001, 1002);
+  const templateId = random.int(1001, 1002);
   const piece = (slot: string, templates: [number, number][]) => {
-    const [template, setId] = templates[between(0, templates.length - 1)]!;
-    const lines = Array.from({ length: between(0, 4) }, randomLine);
+    const [template, setId] = random.pick(templates);
+    const lines = Array.from({ length: random.int(0, 4) }, randomLine);
     return { ...gear(slot, template, setId, ...lines), mainStat: randomLine() };
   };
   return storedUnit({
     templateId,
-    limitBreak: between(0, templateId === 1001 ? 3 : 1),
-    sigil: between(0, 7),
-    favor: between(1, 60),
+    limitBreak: random.int(0, templateId === 1001 ? 3 : 1),
+    sigil: random.int(0, 7),
+    favor: random.int(1, 60),
     journey: {
-      strength: between(0, 1500),
-      vitality: between(0, 1500),
-      endurance: between(0, 1500),
-      focus: between(0, 1500),
-      protection: between(0, 1500),
+      strength: random.int(0, 1500),
+      vitality: random.int(0, 1500),
+      endurance: random.int(0, 1500),
+      focus: random.int(0, 1500),
+      protection: random.int(0, 1500),
     },
     equipment: [
       piece('Weapon', [
@@ -127,26 +123,26 @@ function randomUnit(): StoredUnitDetail {
       piece('Ring', [[16, 5]]),
     ],
     potentials: [
-      { potentialId: 20001, level: between(1, 5) },
+      { potentialId: 20001, level: random.int(1, 5) },
       { potentialId: 20002, level: 1 },
     ],
     statVector: vector({
-      0: between(0, 9000),
-      12: between(0, 3000),
-      14: between(0, 3000),
-      15: between(0, 3000),
+      0: random.int(0, 9000),
+      12: random.int(0, 3000),
+      14: random.int(0, 3000),
+      15: random.int(0, 3000),
     }),
   });
 }
 
 /** The Python program leaves out elements, chain hits, and the caps and reductions of critical hits: so does this. */
 function randomHit() {
-  const part = (highest: number) => between(0, highest) / 10_000;
+  const part = (highest: number) => random.int(0, highest) / 10_000;
   return {
-    atk: between(300, 2000),
-    hp: between(2000, 9000),
-    def: between(100, 900),
-    spd: between(80, 200),
+    atk: random.int(300, 2000),
+    hp: random.int(2000, 9000),
+    def: random.int(100, 900),
+    spd: random.int(80, 200),
     atkMult: 1 + part(5000),
     hpMult: 1 - part(5000),
     defMult: 1 + part(5000),
@@ -154,23 +150,23 @@ function randomHit() {
     critRate: part(10_000),
     critDamage: part(35_000),
     damageFactor: {
-      atk: between(0, 1) * between(1, 20_000),
-      hp: between(0, 1) * between(1, 900),
-      def: between(0, 1) * between(1, 9000),
-      spd: between(0, 1) * between(1, 5000),
+      atk: random.int(0, 1) * random.int(1, 20_000),
+      hp: random.int(0, 1) * random.int(1, 900),
+      def: random.int(0, 1) * random.int(1, 9000),
+      spd: random.int(0, 1) * random.int(1, 5000),
     },
-    hitCount: between(1, 5),
+    hitCount: random.int(1, 5),
     skillLevelDmgBonus: part(3000),
-    isCounter: between(0, 1) === 1,
+    isCounter: random.chance(0.5),
     extraDamageUp: part(9000),
     extraDamageDown: part(7000),
     boost: part(500),
-    targetDef: between(0, 2000),
+    targetDef: random.int(0, 2000),
     targetDefMult: 1 + part(9000),
-    defConst: between(0, 1) === 1 ? 300 : 3000,
+    defConst: random.chance(0.5) ? 300 : 3000,
     defPen: part(10_000),
     targetDamageShare: part(6000),
-    targetBroken: between(0, 1) === 1,
+    targetBroken: random.chance(0.5),
   } satisfies DamageInput;
 }
 
