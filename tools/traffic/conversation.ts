@@ -112,7 +112,7 @@ export class Conversation {
   #isLost(frame: PlayedFrame, part: number): boolean {
     const { lose = 0 } = this.#options;
     if (typeof lose === 'number') return this.#happens(lose);
-    return lose({ connection: this.#connection, frame, part });
+    return lose({ frame, part });
   }
 
   #sendData(segment: Segment): void {

@@ -47,7 +47,6 @@ export function playEvening(plan: EveningPlan, career = newCareer()): Played {
     matches: evening.matches,
     attempts: evening.attempts,
     strayEnds,
-    rating: career.rating,
   };
 }
 

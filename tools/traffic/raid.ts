@@ -65,7 +65,6 @@ export function playAttempt(evening: Evening, plan: AttemptPlan): void {
     raidGroup: raid.group,
     battleId: raidBattleId(raidGroup, step),
     exStage,
-    turnLimit: raidTurnLimit,
     startedAt: stage.now,
     endedAt: null,
     outcome: outcomeOf(fight, finish),

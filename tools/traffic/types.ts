@@ -13,8 +13,6 @@ export interface Played {
   attempts: PlayedAttempt[];
   /** Ends that the server sent for matches which this stretch never saw. */
   strayEnds: bigint[];
-  /** The player's own rating when the stretch was over. */
-  rating: number;
 }
 
 export interface PlayedConnection {
@@ -180,7 +178,6 @@ export interface PlayedAttempt {
   raidGroup: number;
   battleId: number;
   exStage: number;
-  turnLimit: number;
   startedAt: number;
   endedAt: number | null;
   outcome: 'cleared' | 'turn-limit' | 'wiped' | 'gave-up' | 'unfinished';
@@ -268,7 +265,6 @@ export interface CaptureOptions {
 
 /** Which part of which frame a segment carries. */
 interface SegmentPlace {
-  connection: PlayedConnection;
   frame: PlayedFrame;
   /** Counts the segments of the frame, from 0. */
   part: number;
