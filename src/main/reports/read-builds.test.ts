@@ -5,6 +5,7 @@ import { equipSetContext } from '@orvane/stats';
 import { Store } from '@orvane/store';
 import { expect, test, vi } from 'vitest';
 import { sessionMatch } from '../../../packages/store/src/test-matches.ts';
+import { ChampionTallies } from './champion-builds.ts';
 import { readBuilds } from './read-builds.ts';
 
 test('builds are read from one state of the store, whatever becomes of a match meanwhile', () => {
@@ -18,11 +19,11 @@ test('builds are read from one state of the store, whatever becomes of a match m
     reach: { counted: 2 },
     champions: expect.arrayContaining([expect.anything()]),
   });
-  const { lists } = store.driver;
-  vi.spyOn(store.driver, 'lists').mockImplementation((...question) => {
-    const found = lists.apply(store.driver, question);
-    other.driver.exec('DELETE FROM matches WHERE match_id = 2');
-    return found as never;
+  const { add } = ChampionTallies.prototype;
+  vi.spyOn(ChampionTallies.prototype, 'add').mockImplementation(function (this: ChampionTallies, ...build) {
+    // Match 2 is read first.
+    other.driver.exec('DELETE FROM matches WHERE match_id = 1');
+    add.apply(this, build);
   });
   expect(read()).toEqual(expected);
   store.close();

@@ -21,7 +21,7 @@ export function readBuilds(driver: SqliteDriver, catalog: SetContext): BuildRead
     const champions = new ChampionTallies(catalog);
     const reach = newestBuilds(driver, (build) => {
       // `false`: matches in conflict are not among the counted ones.
-      champions.add(build, () => rankedFiguresOf(build.sheet(), build.mode, false));
+      champions.add(build, () => rankedFiguresOf(build.unit, build.mode, false));
     });
     return {
       standings: countStandings(driver),

@@ -9,7 +9,7 @@ import { endReasonOrNull, unnamedEnumValuesOf, unnamedSummaryValues } from '../e
 import { idOf } from '../ids.ts';
 import { attributionOf } from '../ingest/which-copy-wins.ts';
 import { REASON_CONFLICTING_IMPORTS } from '../stored-record.ts';
-import { readSideDetails, readSides, type SideRows, sideDetail, sideSummary } from './sides.ts';
+import { readSideDetail, readSides, type SideRows, sideSummary } from './sides.ts';
 import { flagOf, listOf } from './values.ts';
 
 export interface MatchListOptions {
@@ -149,11 +149,12 @@ function readMatch(
     .prepare<MatchRow>(`SELECT ${MATCH_COLUMNS} FROM matches WHERE match_id = ?`)
     .get(idOf(matchId));
   if (!row) return null;
-  const sides = readSideDetails(driver, row.match_id);
+  const sides = readSides(driver, row.match_id);
   const selfTeam = row.self_team ?? 'Ateam';
+  const detail = (team: TeamName) => readSideDetail(driver, row.match_id, sides[team]);
   return {
     ...matchSummary(row, sides),
-    sides: { self: sideDetail(sides[selfTeam]), opponent: sideDetail(sides[otherTeam(selfTeam)]) },
+    sides: { self: detail(selfTeam), opponent: detail(otherTeam(selfTeam)) },
     rotation: { weekOf: row.week_of, entries: rotationEntries(driver, row.week_of) },
     timing: {
       startedAt: row.started_at,

@@ -45,8 +45,6 @@ interface UnitRow {
 }
 
 interface GearRow {
-  side: TeamName;
-  slot: number;
   template_id: number | null;
   name: string | null;
   slot_name: string | null;
@@ -59,26 +57,12 @@ interface GearRow {
   substats: string;
 }
 
-interface PotentialRow {
-  side: TeamName;
-  slot: number;
-  potential_id: number | null;
-  level: number | null;
-}
-
 /** The stored rows of one side. If a match was stored without a document, there are none, not even the player's. */
 export interface SideRows {
   team: TeamName;
   player: PlayerRow | null;
   units: UnitRow[];
 }
-
-interface SideDetailRows extends SideRows {
-  gear: GearRow[];
-  potentials: PotentialRow[];
-}
-
-// ---- The rows. ----
 
 export function readSides(driver: SqliteDriver, matchId: SqlInteger): Record<TeamName, SideRows> {
   const players = driver
@@ -103,31 +87,6 @@ export function readSides(driver: SqliteDriver, matchId: SqlInteger): Record<Tea
   return { Ateam: rowsOf('Ateam'), Bteam: rowsOf('Bteam') };
 }
 
-export function readSideDetails(driver: SqliteDriver, matchId: SqlInteger): Record<TeamName, SideDetailRows> {
-  const sides = readSides(driver, matchId);
-  const gear = driver
-    .prepare<GearRow>(
-      `SELECT side, slot, template_id, name, slot_name, level, set_id, main_stat_id, main_stat, main_value,
-              main_value_raw, substats
-       FROM match_equipment WHERE match_id = ? ORDER BY side, slot, gear_slot`,
-    )
-    .all(matchId);
-  const potentials = driver
-    .prepare<PotentialRow>(
-      `SELECT side, slot, potential_id, level FROM match_potentials WHERE match_id = ?
-       ORDER BY side, slot, ordinal`,
-    )
-    .all(matchId);
-  const rowsOf = (team: TeamName) => ({
-    ...sides[team],
-    gear: gear.filter(({ side }) => side === team),
-    potentials: potentials.filter(({ side }) => side === team),
-  });
-  return { Ateam: rowsOf('Ateam'), Bteam: rowsOf('Bteam') };
-}
-
-// ---- The records made from the rows. ----
-
 export function sideSummary({ team, player, units }: SideRows): SideSummary {
   const starLinkLevel = player?.star_link_level ?? null;
   return {
@@ -145,14 +104,12 @@ export function sideSummary({ team, player, units }: SideRows): SideSummary {
   };
 }
 
-export function sideDetail(rows: SideDetailRows): SideDetail {
-  const { player, units } = rows;
-  const skillId = player?.break_skill_id ?? null;
-  const level = player?.break_skill_level ?? null;
-  const sideLevel = uniformLevel(units);
+export function readSideDetail(driver: SqliteDriver, matchId: SqlInteger, side: SideRows): SideDetail {
+  const skillId = side.player?.break_skill_id ?? null;
+  const level = side.player?.break_skill_level ?? null;
   return {
-    ...sideSummary(rows),
-    units: units.filter(isFielded).map((unit) => unitDetail(unit, sideLevel, rows)),
+    ...sideSummary(side),
+    units: side.units.filter(isFielded).map((unit) => readUnit(driver, matchId, unit)),
     breakSkill: skillId === null || level === null ? null : { skillId, level },
   };
 }
@@ -167,7 +124,7 @@ function roster(units: readonly UnitRow[]): UnitSummary[] {
   return [...drafted, ...undrafted].map((unit) => unitSummary(unit, sideLevel));
 }
 
-function isFielded(unit: UnitRow): boolean {
+export function isFielded(unit: UnitRow): boolean {
   return unit.fielded === 1;
 }
 
@@ -193,22 +150,29 @@ function unitSummary(unit: UnitRow, sideLevel: number | null): UnitSummary {
   };
 }
 
-function unitDetail(
-  unit: UnitRow,
-  sideLevel: number | null,
-  { gear, potentials }: SideDetailRows,
-): StoredUnitDetail {
+/** Reads a fielded unit with its gear and potentials. */
+export function readUnit(driver: SqliteDriver, matchId: SqlInteger, unit: UnitRow): StoredUnitDetail {
+  const gear = driver
+    .prepare<GearRow>(
+      `SELECT template_id, name, slot_name, level, set_id, main_stat_id, main_stat, main_value, main_value_raw, substats
+       FROM match_equipment WHERE match_id = ? AND side = ? AND slot = ? ORDER BY gear_slot`,
+    )
+    .all(matchId, unit.side, unit.slot);
+  const potentials = driver
+    .prepare<StoredUnitDetail['potentials'][number]>(
+      `SELECT potential_id AS potentialId, level FROM match_potentials
+       WHERE match_id = ? AND side = ? AND slot = ? ORDER BY ordinal`,
+    )
+    .all(matchId, unit.side, unit.slot);
   const statVector = numbersOf(unit.stat_vector);
   return {
-    ...unitSummary(unit, sideLevel),
+    ...unitSummary(unit, null),
     resonance: unit.resonance,
     favor: unit.favor,
     skillLevels: numbersOf(unit.skill_levels),
     journey: journeyOf(unit.journey),
-    equipment: gear.filter(({ slot }) => slot === unit.slot).map(gearLine),
-    potentials: potentials
-      .filter(({ slot }) => slot === unit.slot)
-      .map(({ potential_id: potentialId, level }) => ({ potentialId, level })),
+    equipment: gear.map(gearLine),
+    potentials,
     isLeader: flagOf(unit.is_leader),
     statVector: statVector.length > 0 ? statVector : null,
   };
