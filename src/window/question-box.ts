@@ -4,7 +4,7 @@ import type { Question, Words } from './window-calls.ts';
 /** From this many characters on, the box is wider. */
 const LONG_TEXT = 600;
 
-/** An open box with its title; it takes the focus and keeps the page from being used until it is gone. */
+/** Opens a box with its title; it takes the focus and keeps the page from being used until it is gone. */
 export function openBox(title: string): HTMLDialogElement {
   const box = document.createElement('dialog');
   const heading = document.createElement('h1');
@@ -13,6 +13,7 @@ export function openBox(title: string): HTMLDialogElement {
   box.ariaLabel = title;
   box.addEventListener('close', () => box.remove());
   document.body.append(box);
+  box.showModal();
   return box;
 }
 
@@ -67,7 +68,6 @@ export function ask(question: Question): Promise<number> {
     buttons[question.default]?.classList.add('main');
     box.append(buttonRow(buttons));
     box.addEventListener('close', () => resolve(question.cancel));
-    box.showModal();
     box.tabIndex = -1;
     // Without a suggested button, the box itself gets the focus: a key that was meant for the page then chooses
     // nothing.
@@ -95,7 +95,6 @@ export function chooseFile(title: string, kind: string, extensions: readonly str
     });
     input.addEventListener('cancel', () => box.close());
     box.addEventListener('close', () => resolve(null));
-    box.showModal();
     input.click();
   });
 }

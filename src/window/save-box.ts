@@ -44,7 +44,6 @@ export async function chooseSave(step: SaveStep): Promise<SaveChoice> {
     kind.textContent = step.kind;
     buttons.prepend(kind);
     open.replaceChildren(heading, folder, list, label, buttons);
-    if (!open.open) open.showModal();
     name.focus();
     name.setSelectionRange(0, Math.max(step.name.lastIndexOf('.'), 0) || step.name.length);
   });
