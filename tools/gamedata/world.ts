@@ -502,7 +502,7 @@ export type GearSet = {
   readonly family: string;
   readonly pieces: 2 | 4;
   readonly bonus: readonly { readonly stat: SheetStat; readonly value: number }[];
-  /** The last three digits of the gear's ids, by slot: the sample history's for its five sets (`FIXTURE_SETS`). */
+  /** The last three digits of the gear's ids, by slot. Five sets have those of the sample history's `FIXTURE_SETS`. */
   readonly digits: readonly [number, number, number, number, number, number];
 };
 

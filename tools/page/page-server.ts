@@ -9,8 +9,8 @@ import { HOT_HEAR, HOT_TELL } from './hot-addresses.ts';
 
 const HOT_SOCKET = fileURLToPath(new URL('./hot-socket.ts', import.meta.url));
 /**
- * A request for messages is answered after this time, if with none. The application passes it on for the window, and
- * gives up after five minutes.
+ * A request for messages is answered after this time even when there are none: the application, which passes it on for
+ * the window, gives up after five minutes.
  */
 const ANSWER_MS = 60_000;
 

@@ -19,7 +19,7 @@ interface SignedFile {
 
 export function readReleaseKey(file: string): ShareKeypair {
   const key = createPrivateKey(readFileSync(file));
-  // `keypairOf` refuses such a key as well, but advises to have a new one made: no release could be signed with that.
+  // `keypairOf` would refuse it too, but with the advice for a player's own key: to let a new one be made.
   if (key.asymmetricKeyType !== 'ed25519') {
     throw new Error(`${file} is not an Ed25519 private key, and releases are signed with no other`);
   }

@@ -1,5 +1,5 @@
 // Writes LZ4 frames, which Node cannot: the published frame and block formats, with xxHash32 for their checksums. It
-// truly compresses, so that tests and benchmarks unpack what the game's own frames would have them unpack.
+// truly compresses, so that tests and benchmarks have as much to unpack as with the game's own frames.
 import { xxhash32 } from '../../packages/capture/src/xxhash32.ts';
 import { Output } from './encode.ts';
 

@@ -114,8 +114,8 @@ export async function askFirstStart(context: FirstStart): Promise<void> {
 }
 
 /**
- * A window that closes dismisses its open question. That is no answer, so the window must still be there. Its `ended`
- * may settle only later, and does not when a new window takes the place of one that failed.
+ * A window that closes dismisses its open question. That is no answer, so the window must still be there. The page is
+ * asked, because the window's `ended` settles only later, or not at all when a failed browser is replaced.
  */
 async function isThere({ page }: Pick<AppWindow, 'page'>): Promise<boolean> {
   try {
