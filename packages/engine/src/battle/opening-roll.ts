@@ -93,8 +93,8 @@ function openingContenders(log: BattleLogRecord): { contenders: Contender[]; mov
     // The unit that takes the turn had a full gauge, whatever the board shows afterwards.
     const gauge = unitId === turn.unitId ? GAUGE_FULL : gauges.get(unitId);
     if (gauge === undefined || speed <= 0) return [];
-    // A ranked fight has one spawn, and `log.units` are its units. If there is another, they are the last one's, and a
-    // unit of the first may be missing.
+    // Not from `spawn.units`: all else that is told of a fight goes by `log.units`. A ranked fight has one spawn. If
+    // there is another, they are the last one's units, and a unit of the first may be missing.
     const unit = log.units.find((candidate) => candidate.unitId === unitId);
     return [{ unitId, team: unit?.team ?? team, speed, gauge, leader: unit?.leader ?? null }];
   });
