@@ -9,9 +9,6 @@ import { parseInterfaceList } from './adapters.ts';
 import { countPacketBlocks, createDumpcapProbe, type ProbeOptions, probeFailure } from './probe.ts';
 import { scriptProgram } from './test-program.ts';
 
-const IS_WINDOWS = process.platform === 'win32';
-/** How a program ends that is asked to. */
-const INTERRUPTED = [null, IS_WINDOWS ? 'SIGTERM' : 'SIGINT'];
 const FOR_EVER = 'setInterval(() => {}, 1000);';
 const [adapter] = parseInterfaceList('1. en0');
 
@@ -70,15 +67,18 @@ test('the first packet ends the probe and its program', async () => {
   expect(children[0]?.spawnargs.slice(2).join(' ')).toBe(
     '-i en0 -f tcp portrange 9300-9400 -p -q -s 0 -B 32 -c 1 -a duration:20 -w -',
   );
-  expect(await once(children[0]!, 'exit')).toEqual(INTERRUPTED);
+  expect(await once(children[0]!, 'exit')).toEqual([
+    null,
+    process.platform === 'win32' ? 'SIGTERM' : 'SIGINT',
+  ]);
 });
 
 test('a probe that sees nothing ends at the program’s end, at the time limit, or when cancelled', async () => {
   expect(await scripted('').probe(adapter!, never)).toBe(false);
 
-  const hung = scripted(FOR_EVER, { timeoutMs: 10, graceMs: 10 });
+  const hung = scripted(FOR_EVER, { timeoutMs: 10, graceMs: 10, platform: 'win32' });
   expect(await hung.probe(adapter!, never)).toBe(false);
-  expect(await once(hung.children[0]!, 'exit')).toEqual(INTERRUPTED);
+  expect(await once(hung.children[0]!, 'exit')).toEqual([null, 'SIGTERM']);
 
   const cancel = new AbortController();
   const cancelled = scripted(FOR_EVER);
