@@ -27,65 +27,76 @@ type Pieces = Pick<UnitDetail, 'equipment'>;
 const SLOT_UNKNOWN = { ...UNKNOWN, slotUnknown: true };
 
 /**
- * Orvane's game data tells the slot of a piece, but may lack a new item. A piece whose slot is unknown is compared with
- * the most likely piece of the other build. If several are possible, the row is marked as unknown and not as different.
+ * One row for each slot, then the pieces left over. The game data tells the slot of a piece, but may lack a new item. Say
+ * that it lacks item 70, which one build wears:
+ * - If the other build wears item 70 as its ring, the two are compared as rings.
+ * - Otherwise item 70 gets a row of its own. As it may be in any slot that seems empty, a row that depends on its slot is
+ *   marked as unknown and not as different.
  */
 export function gearRows(subject: Pieces, other: Pieces): CompareRow[] {
   const right = placePieces(other.equipment);
   const ours = adoptSlots(placePieces(subject.equipment), right);
   const theirs = adoptSlots(right, ours);
   const pairs = pairLoose(ours.loose, theirs.loose);
-  // If a piece has neither a slot nor a piece to compare it with, it may belong in any slot that seems empty.
-  const isDrifting = pairs.some(
-    ([a, b]) =>
-      a?.templateId !== b?.templateId && [a, b].some((piece) => piece !== null && isSlotless(piece)),
+  // An item that both builds wear is in the same slot of both, so it leaves no doubt about the empty ones.
+  const mayFillEmptySlot = pairs.some(
+    ([a, b]) => slotOfEither(a, b) === null && a?.templateId !== b?.templateId,
   );
   return [
     ...SLOTS.map((slot): CompareRow => {
       const a = ours.placed.get(slot) ?? null;
       const b = theirs.placed.get(slot) ?? null;
-      const isOpen = a === null && b === null && isDrifting;
+      const isUnknown = a === null && b === null && mayFillEmptySlot;
       return {
         key: slot,
         label: <span {...gameText(GEAR_SLOT_TERM[slot])}>{term(GEAR_SLOT_TERM[slot])}</span>,
-        left: a === null ? absentPiece(ours) : gearCell(a, b),
-        right: b === null ? absentPiece(theirs) : gearCell(b, a),
-        ...(isOpen ? SLOT_UNKNOWN : pieceVerdict(a, b)),
+        left: a === null ? emptySlot(ours) : gearCell(a, b),
+        right: b === null ? emptySlot(theirs) : gearCell(b, a),
+        ...(isUnknown ? SLOT_UNKNOWN : pieceVerdict(a, b)),
       };
     }),
-    ...pairs.map((pair, at) => pairRow(pair, at, ours, theirs)),
+    ...pairs.map((pair, at) => looseRow(pair, at, ours, theirs)),
   ];
 }
 
-const isVague = ({ loose }: Placement): boolean => loose.some(isSlotless);
+const hasSlotless = ({ loose }: Placement): boolean => loose.some(isSlotless);
 
-/** Whether both builds have the same empty slots, and each just enough pieces without a slot to fill them. */
-function isSettled(ours: Placement, theirs: Placement): boolean {
-  const empty = ({ placed }: Placement) => SLOTS.filter((slot) => !placed.has(slot));
-  const fills = (side: Placement) => side.loose.filter(isSlotless).length === empty(side).length;
-  return empty(ours).join() === empty(theirs).join() && fills(ours) && fills(theirs);
+function emptySlot(side: Placement): string {
+  return t(hasSlotless(side) ? 'unit.compare.noneKnown' : 'unit.compare.none');
 }
 
-function absentPiece(side: Placement): string {
-  return t(isVague(side) ? 'unit.compare.noneKnown' : 'unit.compare.none');
-}
+const slotOfEither = (...[a, b]: Pair) => (a && slotOf(a)) ?? (b && slotOf(b));
 
-function pairRow([a, b]: Pair, at: number, ours: Placement, theirs: Placement): CompareRow {
-  const slot = (a && slotOf(a)) ?? (b && slotOf(b));
-  const isAbsent = slot !== null && !isVague(a === null ? ours : theirs);
-  const absent = t(isAbsent ? 'unit.compare.none' : 'unit.compare.unknown');
-  const isOpen =
-    a === null || b === null ? !isAbsent : a.templateId !== b.templateId && !isSettled(ours, theirs);
+function looseRow([a, b]: Pair, at: number, ours: Placement, theirs: Placement): CompareRow {
+  const slot = slotOfEither(a, b);
+  // If only one build has a piece here, a piece without a slot of the other build could be its counterpart.
+  const isNone = slot !== null && !hasSlotless(a === null ? ours : theirs);
+  const missing = t(isNone ? 'unit.compare.none' : 'unit.compare.unknown');
+  const isKnown =
+    a === null || b === null ? isNone : a.templateId === b.templateId || fillSameSlots(ours, theirs);
   return {
     key: `loose ${at}`,
     label:
       slot === null
         ? t('unit.compare.slotUnknown')
         : t('unit.compare.anotherPiece', { slot: termParam(GEAR_SLOT_TERM[slot]) }),
-    left: a === null ? absent : gearCell(a, b),
-    right: b === null ? absent : gearCell(b, a),
-    ...(isOpen ? SLOT_UNKNOWN : pieceVerdict(a, b)),
+    left: a === null ? missing : gearCell(a, b),
+    right: b === null ? missing : gearCell(b, a),
+    ...(isKnown ? pieceVerdict(a, b) : SLOT_UNKNOWN),
   };
+}
+
+/**
+ * Whether both builds have the same empty slots, and each just enough pieces without a slot to fill them. Then different
+ * items are a difference, whichever of these slots they are in.
+ */
+function fillSameSlots(ours: Placement, theirs: Placement): boolean {
+  return (
+    SLOTS.every((slot) => ours.placed.has(slot) === theirs.placed.has(slot)) &&
+    [ours, theirs].every(
+      ({ placed, loose }) => placed.size + loose.filter(isSlotless).length === SLOTS.length,
+    )
+  );
 }
 
 /** A piece with its stats on one line. The stats that the other piece lacks are marked. */

@@ -21,27 +21,26 @@ export const isSlotless = (piece: GearPieceView): boolean => slotOf(piece) === n
 
 export function placePieces(pieces: readonly GearPieceView[]): Placement {
   const placed = new Map<GearSlot, GearPieceView>();
-  const loose = pieces.filter((piece) => {
+  const loose: GearPieceView[] = [];
+  for (const piece of pieces) {
     const slot = slotOf(piece);
-    if (slot === null || placed.has(slot)) return true;
-    placed.set(slot, piece);
-    return false;
-  });
+    if (slot === null || placed.has(slot)) loose.push(piece);
+    else placed.set(slot, piece);
+  }
   return { placed, loose };
 }
 
 /** Gives a piece without a slot the one in which the other build wears the same item, if that slot is free. */
 export function adoptSlots(own: Placement, other: Placement): Placement {
   const placed = new Map(own.placed);
-  const loose = own.loose.filter((piece) => {
-    if (!isSlotless(piece)) return true;
-    const slot = SLOTS.find(
-      (slot) => !placed.has(slot) && other.placed.get(slot)?.templateId === piece.templateId,
-    );
-    if (slot === undefined) return true;
-    placed.set(slot, piece);
-    return false;
-  });
+  const loose: GearPieceView[] = [];
+  for (const piece of own.loose) {
+    const isItsSlot = (slot: GearSlot) =>
+      !placed.has(slot) && other.placed.get(slot)?.templateId === piece.templateId;
+    const slot = isSlotless(piece) ? SLOTS.find(isItsSlot) : undefined;
+    if (slot === undefined) loose.push(piece);
+    else placed.set(slot, piece);
+  }
   return { placed, loose };
 }
 
@@ -49,7 +48,7 @@ export type Pair = readonly [left: GearPieceView | null, right: GearPieceView | 
 
 /** Pairs the loose pieces: equal pieces first, then equal items, then any two pieces without a slot. */
 export function pairLoose(left: readonly GearPieceView[], right: readonly GearPieceView[]): Pair[] {
-  const partners = new Map<GearPieceView, GearPieceView>();
+  const pairs = left.map((a): [GearPieceView, GearPieceView | null] => [a, null]);
   const free = new Set(right);
   const passes: ((a: GearPieceView, b: GearPieceView) => boolean)[] = [
     (a, b) => gearKey(a) !== null && gearKey(a) === gearKey(b),
@@ -57,16 +56,11 @@ export function pairLoose(left: readonly GearPieceView[], right: readonly GearPi
     (a, b) => isSlotless(a) && isSlotless(b),
   ];
   for (const fits of passes)
-    for (const piece of left) {
-      const partner = partners.has(piece) ? undefined : [...free].find((other) => fits(piece, other));
-      if (partner === undefined) continue;
-      partners.set(piece, partner);
-      free.delete(partner);
+    for (const pair of pairs) {
+      pair[1] ??= [...free].find((b) => fits(pair[0], b)) ?? null;
+      if (pair[1] !== null) free.delete(pair[1]);
     }
-  return [
-    ...left.map((piece): Pair => [piece, partners.get(piece) ?? null]),
-    ...[...free].map((piece): Pair => [null, piece]),
-  ];
+  return [...pairs, ...[...free].map((b): Pair => [null, b])];
 }
 
 export function lineKey({ statId, valueRaw }: StatLineView): string | null {
