@@ -1,7 +1,8 @@
-import type { BreakSkillInfo, StepEvent } from '@orvane/shared';
-import { expect, test } from 'vitest';
+import { type BreakSkillInfo, ENGLISH_STATE, type StepEvent, setActiveLocale } from '@orvane/shared';
+import { renderToStaticMarkup } from 'react-dom/server';
+import { expect, onTestFinished, test } from 'vitest';
 import { namesOf, sideLabel } from './names.ts';
-import { captionOf, captionText } from './steps/captions.ts';
+import { captionNode, captionOf, captionText } from './steps/captions.ts';
 import { BOARD, BREAK_SKILL, fight, skillEvent, steps, teamBoard } from './test-log.ts';
 
 test('whatever is not known is called by its number', () => {
@@ -66,4 +67,16 @@ test.each([
 ])('a step has a caption of plain words', (event, caption) => {
   const log = fight({ steps: steps(event) });
   expect(captionText(captionOf(log.steps[0]!, namesOf(log)))).toBe(caption);
+});
+
+test('a caption marks names in another language than the page, and is text when it has none', () => {
+  const log = fight({ steps: steps(skillEvent()) });
+  const caption = () => captionNode(captionOf(log.steps[0]!, namesOf(log)));
+  expect(caption()).toBe('Turn 1: Linden, Special: Moonlit Stab on Dahlia');
+  onTestFinished(() => setActiveLocale(ENGLISH_STATE));
+  setActiveLocale({ ...ENGLISH_STATE, data: 'ja' });
+  const name = (text: string) => `<span data-verbatim="" lang="ja">${text}</span>`;
+  expect(renderToStaticMarkup(caption())).toBe(
+    `Turn 1: ${name('Linden')}, Special: ${name('Moonlit Stab')} on ${name('Dahlia')}`,
+  );
 });

@@ -2,7 +2,6 @@
 import type { BattleLogStep, MessageKey } from '@orvane/shared';
 import { sideSelect, wireSlotLabel, wireSlotTerm } from '../../kit/labels.ts';
 import { rich, type TextNode, t } from '../../kit/messages.tsx';
-import { gameText } from '../../kit/terms.ts';
 import { bp } from '../figures.ts';
 import { type BattleNames, breakSkillName, breakSkillOf, catalogNamed, type StepOf } from '../names.ts';
 import { inlineName } from '../Who.tsx';
@@ -139,18 +138,16 @@ export function captionText({ key, params }: Said): string {
 
 /** Whether a name in the sentence is in another language than the page. */
 function holdsForeign({ params }: Said): boolean {
-  return Object.values(params).some((part) => {
-    if (typeof part === 'string') return false;
-    return isSaid(part) ? holdsForeign(part) : part.game && 'lang' in gameText(part.term);
-  });
+  return Object.values(params).some((part) => typeof part !== 'string' && typeof partNode(part) !== 'string');
 }
 
 /** The sentence with each name in another language marked. It stays text if there is none, for Korean particles. */
 export function captionNode(said: Said): TextNode {
-  if (!holdsForeign(said)) return captionText(said);
-  const node = (part: Said | NamePart): TextNode =>
-    isSaid(part) ? captionNode(part) : inlineName(part.name, part.game, part.term);
-  return rich(said.key, mapParts(said.params, node));
+  return holdsForeign(said) ? rich(said.key, mapParts(said.params, partNode)) : captionText(said);
+}
+
+function partNode(part: Said | NamePart): TextNode {
+  return isSaid(part) ? captionNode(part) : inlineName(part.name, part.game, part.term);
 }
 
 function mapParts<Shown>(
