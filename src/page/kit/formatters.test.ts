@@ -87,10 +87,10 @@ test.each([
   expect(text).toEqual(expected);
 });
 
-test('characters are those that the platform finds', () => {
+test('characters are those that the platform finds', async () => {
   const platform = new Intl.Segmenter('en', { granularity: 'grapheme' });
   const pieces = fc.constantFrom(...'a 한星ゕ\u3099\u0301\u1100\u1161\u11a8\r\n\u200d\ufe0f👩🇰🇷');
-  fc.assert(
+  await fc.assert(
     fc.property(fc.string({ unit: pieces }), (text) => {
       expect([...graphemes(text)]).toEqual(Array.from(platform.segment(text), ({ segment }) => segment));
     }),
