@@ -154,18 +154,6 @@ test('a slice holds each packet once, and one record for equal interfaces', () =
   expect(said(read).map(([seq]) => seq)).toEqual([0, 1, 2, 3, 4]);
 });
 
-/** Both directions' payload as a reader of the slice gets it. */
-function streams(packets: readonly CapturedPacket[]): Map<string, string> {
-  const tcp = new TcpFeeder();
-  const parts = new Map<string, Uint8Array[]>();
-  for (const event of [...packets.flatMap((packet) => tcp.feed(packet)), ...tcp.close()]) {
-    expect(event.kind).not.toBe('warning');
-    if (event.kind !== 'data') continue;
-    parts.set(event.direction, [...(parts.get(event.direction) ?? []), event.bytes]);
-  }
-  return new Map(Array.from(parts, ([direction, list]) => [direction, concatBytes(list).toHex()]));
-}
-
 test('a cut slice reads as valid TCP without the cut bytes', async () => {
   const isn = 0xffffff80;
   const lengths = fc.array(fc.integer({ min: 0, max: 90 }), { minLength: 1, maxLength: 12 });
@@ -189,7 +177,11 @@ test('a cut slice reads as valid TCP without the cut bytes', async () => {
       const isCut = (at: number) => wanted.some(({ start, length }) => at >= start && at < start + length);
       const left = bytesFrom(0, length).filter((_, at) => !isCut(at));
       const read = new PcapngFeeder({ strict: true }).feed(slice.bytes);
-      expect(streams(read).get('client-to-server') ?? '').toBe(left.toHex());
+      const tcp = new TcpFeeder();
+      const events = [...read.flatMap((packet) => tcp.feed(packet)), ...tcp.close()];
+      expect(events.filter(({ kind }) => kind === 'warning')).toEqual([]);
+      const data = events.filter((event) => event.kind === 'data');
+      expect(concatBytes(data.map(({ bytes }) => bytes)).toHex()).toBe(left.toHex());
     }),
     { numRuns: 300 },
   );
@@ -214,9 +206,10 @@ test('rewritten packets have lengths and checksums that tshark accepts', () => {
     payload: bytesFrom(i * 51, 51),
   }));
   const packets = [
-    ...segments.map((parts, i) =>
-      (i % 2 ? vlan : (frame: Uint8Array) => frame)(ethernet(ipv4Packet(parts), i)),
-    ),
+    ...segments.map((parts, i) => {
+      const frame = ethernet(ipv4Packet(parts), i);
+      return i % 2 ? vlan(frame) : frame;
+    }),
     ...segments.map((parts) => ethernet(ipv6Packet(parts))),
   ].map((bytes, index) => captured(bytes, { index }));
   const cut = [CLIENT_KEY, 'v6 [2001:db8::1]:50000>[2001:db8::2]:9301'].flatMap((flowKey) => [
