@@ -18,6 +18,7 @@ interface ShareScreenProps {
   onExported(text: string): void;
 }
 
+/** Each of the two as `useAsync` would give it: the answer, or the error in the player's language. */
 interface SharePage {
   preview: SharePreview | null;
   previewError: string | null;
