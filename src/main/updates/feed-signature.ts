@@ -1,5 +1,6 @@
-// Tells whether a release key has signed what an update feed offers. The feed is read again for that, with its
-// signature. The first reading follows redirects; what is signed must lie at the feed's own address.
+// Tells whether a release key has signed what an update feed offers. This check does not rest on the client that reads
+// the feed and installs updates, so that a ready-made client could take its place: it reads the feed again, with its
+// signature. The client follows redirects; what is signed must lie at the feed's own address.
 
 import { isDeepStrictEqual } from 'node:util';
 import { errorMessage } from '@orvane/base';
