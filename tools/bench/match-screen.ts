@@ -16,7 +16,7 @@ const ROUNDS = 8;
 export async function bench(): Promise<Measurement[]> {
   const browser = await startBrowser();
   const sample = sampleAnswers();
-  const answer = sample.answer as AnswerRequest;
+  const { answer } = sample;
   try {
     const matches: number[] = [];
     const fights: number[] = [];

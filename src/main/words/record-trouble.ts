@@ -72,8 +72,7 @@ export function knownTrouble(cause: unknown): CodedMessage | null {
 function storeRefusal(cause: unknown): CodedMessage | null {
   if (!(cause instanceof StoreError) || cause.code === null) return null;
   const { reason, ...params } = cause.params;
-  // Numbers go in as text: they name migrations and sizes, and must not be worded as counts. The store's `reason` is
-  // the message's `detail`.
+  // These messages take texts only, and call the store's `reason` their `detail`.
   const texts = Object.entries(params).map(([name, value]) => [name, String(value)]);
   if (reason !== undefined) texts.push(['detail', String(reason)]);
   return coded(`dialog.store.${cause.code}`, Object.fromEntries(texts));
