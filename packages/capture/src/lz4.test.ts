@@ -152,7 +152,7 @@ test('a skippable frame alone holds nothing', () => {
   expect(decompressLz4Frame(Uint8Array.fromHex('5f2a4d1802000000aabb'))).toEqual(new Uint8Array(0));
 });
 
-test('output stops at the cap', () => {
+test('output stops at the cap, also across blocks', () => {
   const stored = (length: number) => {
     const blocks = Array.from({ length: length / 65_536 }, () => u32(STORED + 65_536) + '00'.repeat(65_536));
     const left = length % 65_536;

@@ -3,7 +3,8 @@ import type { AttemptRow } from './attempt-row.ts';
 
 /**
  * "merge" joins the two halves of an attempt. "replace" puts the new copy in the place of the stored one. So does
- * "frames", but the attempt keeps its content hash, by which its first copy is recognised.
+ * "frames", but the attempt keeps its account, its conflict mark and its content hash, by which its first copy is
+ * recognised whatever later copies say.
  */
 type CopyAction = 'duplicate' | 'conflict' | 'replace' | 'frames' | 'merge';
 
