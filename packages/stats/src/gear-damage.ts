@@ -79,11 +79,11 @@ export function gearDamageReadout(
 }
 
 /**
- * The gains as fractions; null when no damage can be compared. Only compares sheets: the unit, its match and the catalog
- * are the concern of `sheet`, which gives the unit's values without the substats that it is told to leave out. `pieces`
- * tells which pieces have substats.
+ * The gains as fractions; null when no damage can be compared. It is there for sheets of any origin, though so far only
+ * `gearDamageReadout` uses it: so it asks `sheet` for the unit's values without the substats that it names. `pieces` tells
+ * which pieces have substats.
  */
-function computeGearDamage(input: {
+export function computeGearDamage(input: {
   sheet: (remove: Removal) => StatRecord | null;
   pieces: readonly boolean[];
   skills: readonly RotationSkill[];
