@@ -246,7 +246,6 @@ test('a slice ends with its last frame, also where the same packet begins a boss
 test('51 unknown packets within a minute hold the match, 50 do not', () => {
   const statusWith = (count: number) => {
     const played = withUnknown(evening(match), count, {
-      role: 'arena',
       after: PID_PVP_START_BATTLE_NOT,
       seconds: 59,
     });

@@ -1,6 +1,6 @@
 // Puts faults into what was played, frame by frame: packets that no longer decode, and packets nobody knows.
 import { frameOf } from './frame.ts';
-import type { Played, PlayedConnection, PlayedFrame } from './types.ts';
+import type { Played, PlayedFrame } from './types.ts';
 
 const UNKNOWN_ID = 9001;
 
@@ -14,17 +14,15 @@ export function withUndecodable(played: Played, packetId: number): Played {
 
 /**
  * Adds packets with an unknown id from the server, spread evenly over `seconds`. They begin right after the first
- * packet with the id `after` on a connection of the given role.
+ * packet with the id `after`, on its connection.
  */
 export function withUnknown(
   played: Played,
   count: number,
-  { role, after, seconds }: { role: PlayedConnection['role']; after: number; seconds: number },
+  { after, seconds }: { after: number; seconds: number },
 ): Played {
-  const first = played.frames.find(
-    ({ packetId, connection }) => packetId === after && played.connections[connection]!.role === role,
-  );
-  if (first === undefined) throw new Error(`no packet ${after} on a connection of the ${role}`);
+  const first = played.frames.find(({ packetId }) => packetId === after);
+  if (first === undefined) throw new Error(`no packet ${after} was played`);
   const added = Array.from({ length: count }, (_, index): PlayedFrame => {
     const frame = {
       ...first,

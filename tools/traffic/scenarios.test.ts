@@ -117,7 +117,7 @@ test('faults change only what they name', () => {
   expect(changed.map(({ packetId }) => packetId)).toEqual([612]);
   expect(changed[0]!.bytes.length).toBeGreaterThan(20);
 
-  const noisy = withUnknown(played, 51, { role: 'arena', after: 1609, seconds: 50 });
+  const noisy = withUnknown(played, 51, { after: 1609, seconds: 50 });
   const added = noisy.frames.filter(({ packetId }) => packetId === 9001);
   expect(added).toHaveLength(51);
   expect(added.at(-1)!.at - added[0]!.at).toBeLessThan(60e6);

@@ -12,7 +12,10 @@ export function splitGeneric(typeName: string): [string, string] | null {
   return parts && [parts[1]!, parts[2]!.trim()];
 }
 
-/** The key and value types of a dictionary, split at its outermost comma, or null for any other type. */
+/**
+ * The key and value types of a dictionary, or null for any other type. Split at the outermost comma, because both may
+ * hold commas of their own.
+ */
 export function splitDictionary(typeName: string): [string, string] | null {
   const inner = DICTIONARY.exec(typeName.trim())?.[1] ?? '';
   let level = 0;

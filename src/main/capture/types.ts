@@ -10,7 +10,10 @@ export type ProcessStarter = (
   options: SpawnOptions,
 ) => ChildProcess;
 
-/** The words of a failure or of an advice. */
+/**
+ * The words of a failure or of an advice, in the form that this folder's interface gives them. `captureCoded` and
+ * `adviceCoded` make messages for the player of them.
+ */
 export interface CaptureWords {
   /** Without its message namespace: the key of an advice is the id of its check. */
   key: string;

@@ -534,10 +534,7 @@ test('only a live capture tells that the game has changed; an import says itself
   const { warnings } = await pipeline.runFile(SAMPLE);
   expect(warnings.map(({ code }) => code)).toEqual(Array(5).fill('import.incomplete-hold'));
   const burst = join(at.dataDir, 'burst');
-  writeFileSync(
-    burst,
-    captureBytes(withUnknown(playScenario('match'), 60, { role: 'lobby', after: 403, seconds: 5 })),
-  );
+  writeFileSync(burst, captureBytes(withUnknown(playScenario('match'), 60, { after: 403, seconds: 5 })));
   expect((await pipeline.runFile(burst)).warnings.map(({ code }) => code)).toContain(
     'drift.kind.unknown-burst',
   );

@@ -23,7 +23,10 @@ function wordShareError({ code, params, skips }: ShareError): CodedMessage | nul
   return coded(`export.${code}.skipped`, { skipped: listOf(skips) });
 }
 
-/** A list has a message for each length, because each language joins the items in its own way. */
+/**
+ * A list has a message for each length. One for two items, nested as often as needed, would not do: messages are only
+ * translated two levels deep.
+ */
 const LISTS = ['two', 'three', 'four', 'five'] as const;
 
 function listOf(skips: readonly LeftOut[]): CodedMessage {
