@@ -98,7 +98,10 @@ export function overtakes(units: readonly OpeningViewUnit[]): Overtake[] {
   );
 }
 
-/** A unit's place by speed. Unlike in `speedRank`, equally fast units have different places, by their lineup. */
+/**
+ * A unit's place by speed. Equally fast units keep the order of their lineup, so that a tie never counts as a move. In
+ * `speedRank` they have the order of the log.
+ */
 export function speedPlace(unit: OpeningViewUnit, units: readonly OpeningViewUnit[]): number {
   const sooner = units.filter(
     ({ speed, lineup }) => speed > unit.speed || (speed === unit.speed && lineup < unit.lineup),
