@@ -1,9 +1,9 @@
 // A figure with a small label above it and a note below it.
 import type { ReactNode } from 'react';
-import type { TipStop } from './tips.ts';
+import type { TipAttributes } from './tips.ts';
 import './readouts.css';
 
-interface ReadoutProps extends TipStop {
+interface ReadoutProps extends TipAttributes {
   label: ReactNode;
   children: ReactNode;
   /** Small and dim text below the value. */

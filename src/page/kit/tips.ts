@@ -1,8 +1,8 @@
 // Tips: small bubbles with an explanation. An element gets one with `tipProps`, and `TipLayer` shows it.
 export {
   readTip,
+  type TipAttributes,
   type TipContent,
-  type TipStop,
   type TipTone,
   tipItem,
   tipProps,

@@ -13,21 +13,14 @@ export interface TipContent {
   pin?: boolean;
 }
 
-interface TipAttributes {
+/** The attributes of a trigger: the tip, and what lets screen readers and the keyboard reach it. */
+export interface TipAttributes {
   'data-tip'?: string;
   'data-tip-title'?: string;
   'data-tip-meta'?: string;
   'data-tip-tone'?: TipTone;
   'data-tip-pin'?: 'true';
-}
-
-/** `TipAttributes` with a text for screen readers. */
-interface TipItem extends TipAttributes {
   'aria-description'?: string;
-}
-
-/** `TipItem` that Tab can reach. */
-export interface TipStop extends TipItem {
   tabIndex?: 0;
 }
 
@@ -62,7 +55,7 @@ export function tipProps({ title, meta = [], body, tone, pin }: TipContent): Tip
  * `tipProps` for one of several tips in an element with `data-tips`. Tab reaches one tip of such a group, and the arrow
  * keys the others. If the group is a button, its own tip shows the texts of all tips inside.
  */
-export function tipItem(content: TipContent): TipItem {
+export function tipItem(content: TipContent): TipAttributes {
   const tip = tipProps(content);
   if (tip['data-tip'] === undefined) return tip;
   // The title mostly repeats what the element itself says.
@@ -74,7 +67,7 @@ export function tipItem(content: TipContent): TipItem {
  * `tipProps` for a text that stands alone, which Tab can reach. Never use it inside a button. The tip should not repeat
  * the text.
  */
-export function tipStop(content: TipContent): TipStop {
+export function tipStop(content: TipContent): TipAttributes {
   const tip = tipItem(content);
   return tip['data-tip'] === undefined ? tip : { ...tip, tabIndex: 0 };
 }
