@@ -13,7 +13,10 @@ export interface LeftOut {
    * no gaps.
    */
   kept: Attributed[];
-  /** Battle frames on a second connection during the match's battle, after a reconnect. The slice keeps them. */
+  /**
+   * Battle frames on a second connection during the match's battle, after a reconnect. The slice keeps them. With them,
+   * no record could be built: `buildPlacedMatch` refuses turns from two connections.
+   */
   reconnect: Attributed[];
   /** All frames of a connection that fought outside this match's battle. The slice has none of them. */
   stray: Attributed[];
