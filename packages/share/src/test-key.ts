@@ -1,4 +1,4 @@
-// A key for tests, always the same one: its seed is the bytes 00 to 1f.
+// A key for tests, always the same one, so that they can expect an exact signature: its seed is the bytes 00 to 1f.
 import { createPrivateKey } from 'node:crypto';
 import { keypairOf } from './keypair.ts';
 
