@@ -13,6 +13,7 @@ const BLOCK_SIZE = 65_536;
 const HASH_BITS = 12;
 /** Where in the block each hash was last met, or -1. */
 const table = new Int32Array(1 << HASH_BITS);
+/** Every call uses these two again: to make them anew takes longer than to compress a packet. */
 const out = new Output();
 const packed = new Output();
 
@@ -20,13 +21,12 @@ const packed = new Output();
 export function lz4Frame(data: Uint8Array, { checksum = false } = {}): Uint8Array {
   out.length = 0;
   out.uint32(FRAME_MAGIC);
-  const descriptor = new Uint8Array(10);
+  const descriptorStart = out.length;
   // Version 01, independent blocks, a content size; blocks of at most 64 KiB.
-  descriptor[0] = checksum ? 0x7c : 0x68;
-  descriptor[1] = 0x40;
-  new DataView(descriptor.buffer).setBigUint64(2, BigInt(data.length), true);
-  out.append(descriptor);
-  out.byte((xxhash32(descriptor) >>> 8) & 0xff);
+  out.byte(checksum ? 0x7c : 0x68);
+  out.byte(0x40);
+  out.rawLong(BigInt(data.length));
+  out.byte((xxhash32(out.bytes.subarray(descriptorStart, out.length)) >>> 8) & 0xff);
   for (let start = 0; start < data.length; start += BLOCK_SIZE) {
     const block = data.subarray(start, start + BLOCK_SIZE);
     const compressed = compressBlock(block);

@@ -105,6 +105,7 @@ function rankHistoryOf(value: unknown, fallbackCapturedAt: string): ExtrasPlan['
   return entries;
 }
 
+/** For matches from older engines, which told none. */
 const NO_ENUM_VALUES: EnumValues = {
   battleType: null,
   sideTeams: { Ateam: null, Bteam: null },
