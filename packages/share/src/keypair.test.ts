@@ -62,12 +62,6 @@ test('a signature holds for its key and its bytes only', () => {
   expect(verifyBytes(generateShareKeypair().publicKey, bytes, signature)).toBe(false);
   expect(verifyBytes(publicKey.slice(1), bytes, signature)).toBe(false);
   expect(verifyBytes(publicKey, canonicalBytes({ a: 2 }), signature)).toBe(false);
-  expect(
-    verifyBytes(
-      publicKey,
-      bytes,
-      signature.replace(/^./, (first) => (first === 'A' ? 'B' : 'A')),
-    ),
-  ).toBe(false);
+  expect(verifyBytes(publicKey, bytes, signature.replace(/^./, 'A'))).toBe(false);
   expect(verifyBytes(publicKey, bytes, 5)).toBe(false);
 });
