@@ -23,7 +23,7 @@ export const dockBoard: RefCallback<HTMLElement> = (board: HTMLElement) => {
       board.style.setProperty('--full-board', `${board.offsetHeight}px`);
     board.toggleAttribute('data-docked', isDocked);
   }
-  pane.addEventListener('scroll', follow, { passive: true });
+  pane.addEventListener('scroll', follow);
   return () => pane.removeEventListener('scroll', follow);
 };
 

@@ -159,7 +159,7 @@ export function keepTips(bubble: () => Element | null, onChange: (tip: OpenTip |
   document.addEventListener('focusin', focusIn, { signal });
   document.addEventListener('focusout', focusOut, { signal });
   document.addEventListener('keydown', keyDown, { signal });
-  addEventListener('scroll', moved, { signal, capture: true, passive: true });
+  addEventListener('scroll', moved, { signal, capture: true });
   addEventListener('resize', moved, { signal });
   return () => {
     hearing.abort();
