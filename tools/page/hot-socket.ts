@@ -30,8 +30,6 @@ class HotSocket extends EventTarget {
   send(text: string): void {
     void fetch(`${HOT_TELL}?text=${encodeURIComponent(text)}`);
   }
-
-  close(): void {}
 }
 
 Object.assign(globalThis, { WebSocket: HotSocket });
