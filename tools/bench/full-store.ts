@@ -1,6 +1,6 @@
 // Fills a store with any number of matches: one season is played and stored, then copied with other ids and dates.
 import { Store } from '@orvane/store';
-import type { Protocol } from '../../src/main/pipeline/protocol.ts';
+import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { storeSeason } from './season-history.ts';
 
 const SEASON_MATCHES = 300;
@@ -27,7 +27,8 @@ const TABLES = [
 ];
 
 /** Stores at least the given number of matches. */
-export function fillStore(dataDir: string, protocol: Protocol, matches: number): void {
+export function fillStore(dataDir: string, matches: number): void {
+  const protocol = loadProtocol();
   const store = Store.open({ dataDir, unitName: protocol.unitName });
   const { driver } = store;
   driver.exec('PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA cache_size = -500000');

@@ -5,7 +5,6 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { builtPage } from '../page/built-page.ts';
 import { fillStore } from './full-store.ts';
 import { type Measurement, withinLimit } from './measurement.ts';
@@ -17,7 +16,7 @@ export async function bench(): Promise<Measurement[]> {
   await builtPage();
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
   try {
-    fillStore(dataDir, loadProtocol(), MATCHES);
+    fillStore(dataDir, MATCHES);
     // The first start compiles the sources, which takes memory. So the second start is measured.
     run(dataDir, '0');
     const { memoryMB, processor } = JSON.parse(run(dataDir, '30'));
