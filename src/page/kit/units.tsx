@@ -94,6 +94,7 @@ export function UnitTile({ unit, side }: { unit: UnitSummaryView; side: SideName
       >
         {label}
       </span>
+      {/* More screen readers know this way than `aria-description`. */}
       <span id={levelId} hidden>
         {level}
       </span>

@@ -101,7 +101,10 @@ function localeOption(locale: Locale) {
   );
 }
 
-/** Says that the translation is a draft, in English and in the language itself. */
+/**
+ * Says that the translation is a draft, in English and in the language itself. Only `t` gives the pseudo-locale its
+ * accents.
+ */
 function PreviewNotice({ locale }: { locale: UiLocale }) {
   const own = useOwnWords(locale);
   return (
