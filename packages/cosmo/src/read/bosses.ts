@@ -1,14 +1,14 @@
 // One line for each boss that was ever tried, with the best of every step and EX stage.
-import type { BestAttempt, CosmoStageLine } from '@orvane/shared';
+import type { CosmoStageLine } from '@orvane/shared';
 import type { SqliteDriver } from '@orvane/store';
 import type { AttemptRow } from '../attempt-row.ts';
 import type { CosmoContext } from '../context.ts';
 import type { CosmoBossLine, CosmoSeenRecord } from '../types.ts';
+import { bestOf } from './best.ts';
 import { ATTEMPT_ORDER_KEY, LAST_SEEN } from './order.ts';
 import { type RecordRow, recordOf } from './records.ts';
 
 type Attempt = AttemptRow & { last_seen: string | null };
-type Scored = Attempt & { score: number };
 
 /** The latest played first. */
 export function bosses({ driver }: CosmoContext): CosmoBossLine[] {
@@ -29,7 +29,7 @@ function bossLine(driver: SqliteDriver, played: Attempt[], record: CosmoSeenReco
   const { mode, raid_group } = played[0]!;
   const stages = Map.groupBy(played, ({ step, ex_stage }) => `${step} ${ex_stage}`);
   const bests = [...stages.values()]
-    .map(stageLine)
+    .map((attempts) => stageLine(driver, attempts))
     .sort((a, b) => ascending(a.step, b.step) || ascending(a.exStage, b.exStage));
   const bestScore = highest(bests.map(({ best }) => best?.score ?? null));
   return {
@@ -48,34 +48,21 @@ function bossLine(driver: SqliteDriver, played: Attempt[], record: CosmoSeenReco
   };
 }
 
-function stageLine(played: Attempt[]): CosmoStageLine {
-  const { step, ex_stage } = played[0]!;
-  const scored = played.filter(isScored);
+function stageLine(driver: SqliteDriver, played: Attempt[]): CosmoStageLine {
+  const first = played[0]!;
+  const { step, ex_stage } = first;
   const givenUp = played.filter(({ gave_up }) => gave_up === 1);
   return {
     step,
     exStage: ex_stage,
     attempts: played.length,
-    scored: scored.length,
+    // The score of an attempt that was given up does not count.
+    scored: played.filter(({ gave_up, score }) => gave_up === 0 && score !== null).length,
     gaveUp: givenUp.length,
-    best: bestAttempt(scored),
+    best: bestOf(driver, first),
     medianGiveUpTurn: median(givenUp.map(({ retreat_turn, turns }) => retreat_turn ?? turns)),
     lastAt: highest(played.map(({ last_seen }) => last_seen)),
   };
-}
-
-/** The score of an attempt that was given up does not count. */
-function isScored(attempt: Attempt): attempt is Scored {
-  return attempt.gave_up === 0 && attempt.score !== null;
-}
-
-/** The same as `bestOf`, but without a query for each stage. */
-function bestAttempt(scored: readonly Scored[]): BestAttempt | null {
-  const top = highest(scored.map(({ score }) => score));
-  const best = scored.find(({ score }) => score === top);
-  if (best === undefined) return null;
-  const { battle_uid, score, damage_share_bp, turns } = best;
-  return { battleUid: String(battle_uid), score, damageShareBp: damage_share_bp, turns };
 }
 
 /** The boss's template id in the latest attempt that has one. */
