@@ -23,8 +23,8 @@ export function namedSlicePaths({ driver }: StoreContext): string[] {
 }
 
 /**
- * The slices that may be deleted, the newest match first. Held matches keep theirs, since newer code may read them, and
- * so do matches whose fight was not read yet.
+ * The slices that may be deleted, the newest match first. Held matches keep theirs, since newer code may read them. A
+ * match whose fight was not read yet keeps the slice that it is read from, but not those of refused copies.
  */
 export function listRetirableSlices({ driver }: StoreContext): RetirableSlice[] {
   return driver
