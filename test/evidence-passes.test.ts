@@ -2,7 +2,7 @@
 import { execFileSync } from 'node:child_process';
 import { readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { schemaSet } from '@orvane/capture';
+import { PID_BATTLE_START_NOT, PID_PVP_START_BATTLE_NOT, schemaSet } from '@orvane/capture';
 import { DATABASE_FILE, openDriver, StoreError } from '@orvane/store';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { outdatedSchemas, type Started, TestHome } from '../src/main/evidence/test-starts.ts';
@@ -47,7 +47,9 @@ const IDLE = { candidates: 0, pending: 0, found: 0, stored: 0, failed: 0, skippe
 test('a match held under one protocol is replaced by the start that can decode it, and then left alone', async () => {
   let matchId: string;
   {
-    await using before = home.start({ schemas: outdatedSchemas(1609, 604) });
+    await using before = home.start({
+      schemas: outdatedSchemas(PID_PVP_START_BATTLE_NOT, PID_BATTLE_START_NOT),
+    });
     matchId = (await take(before, playScenario('match')))[0]!;
     expect(before.store.getMatch(matchId)).toMatchObject({ status: 'held' });
     expect(before.store.fightState(matchId)).toMatchObject({ state: 'unreadable' });
@@ -74,14 +76,14 @@ test('a match held under one protocol is replaced by the start that can decode i
 
 test('what gave nothing better is not read again before the protocol changes', async () => {
   {
-    await using first = home.start({ schemas: outdatedSchemas(1609) });
+    await using first = home.start({ schemas: outdatedSchemas(PID_PVP_START_BATTLE_NOT) });
     await take(first, playScenario('match'));
   }
   for (const report of [
     { unchanged: 1, skipped: 0 },
     { unchanged: 0, skipped: 1 },
   ]) {
-    await using again = home.start({ schemas: outdatedSchemas(1609) });
+    await using again = home.start({ schemas: outdatedSchemas(PID_PVP_START_BATTLE_NOT) });
     await again.passes.mended;
     expect(again.logged('redecode')).toMatchObject([{ candidates: 1, ...report }]);
   }

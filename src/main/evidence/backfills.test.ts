@@ -1,5 +1,6 @@
 // What older rows lack is filled in from their slices; here rows are made older by emptying them.
 import { mkdirSync, renameSync, rmSync } from 'node:fs';
+import { PID_PVP_START_BATTLE_NOT } from '@orvane/capture';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openPipeline, protocol, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
 import { countMatchFrames } from './count-match-frames.ts';
@@ -56,7 +57,7 @@ test('Break Skills are read from the slices; one that cannot be read waits for t
 
 test('a start that does not decode is looked for again under another protocol', async () => {
   at.store.driver.exec('UPDATE match_players SET break_skill_id = NULL, break_skill_level = NULL');
-  const outdated = outdatedSchemas(1609);
+  const outdated = outdatedSchemas(PID_PVP_START_BATTLE_NOT);
   expect(await reportOf(backfillBreakSkills, outdated)).toMatchObject({ failed: 5, skipped: 0 });
   expect(await reportOf(backfillBreakSkills, outdated)).toMatchObject({ failed: 0, skipped: 5 });
   expect(await reportOf(backfillBreakSkills)).toMatchObject({ read: 5, filled: 10 });

@@ -1,4 +1,5 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, truncateSync } from 'node:fs';
+import { PID_BATTLE_START_NOT } from '@orvane/capture';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   openPipeline,
@@ -50,7 +51,7 @@ test('a fight is summed up, or it is told what keeps it from being read', () => 
     state: 'no-fight',
     detail: 'The evidence slice holds no battle packets.',
   });
-  expect(read(slice, [], outdatedSchemas(604))).toMatchObject({
+  expect(read(slice, [], outdatedSchemas(PID_BATTLE_START_NOT))).toMatchObject({
     state: 'unreadable',
     reason: 'undecodable',
     detail: expect.stringMatching(
@@ -79,7 +80,7 @@ test('a fight is summed up, or it is told what keeps it from being read', () => 
 test('a summary gives way to another summary alone, unless it was of a part', () => {
   const [kept, unread] = matchIds as [string, string];
   const { store } = at;
-  const outdated = { ...context, schemas: outdatedSchemas(604), revision: 4 };
+  const outdated = { ...context, schemas: outdatedSchemas(PID_BATTLE_START_NOT), revision: 4 };
   expect(refreshMatchFight(context, kept)).toBe('summarised');
   expect(refreshMatchFight(outdated, kept)).toBe('kept');
   expect(store.fightState(kept)).toMatchObject({ state: 'summarised', revision: 3, checkedRevision: 4 });

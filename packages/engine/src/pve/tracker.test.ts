@@ -234,8 +234,7 @@ describe('a lost connection', () => {
     [1, 300, 0n, true],
     [1, 300, 1n, false],
     [2, 10, 0n, false],
-  ])('of %i attempts, %i s and %i ticks ago: the next one takes the fight up: %s', (...plan) => {
-    const [count, seconds, ticks, isTaken] = plan;
+  ])('of %i attempts, %i s and %i ticks ago, is continued: %s', (count, seconds, ticks, isTaken) => {
     const { again, claims, tracker, told, attempts } = lose(count, seconds, ticks);
     expect(claims([complete(again), turn(again)])).toEqual([isTaken, isTaken]);
     expect(tracker.counts().rejoins).toBe(isTaken ? 1 : 0);
