@@ -43,10 +43,8 @@ export function drivePage(session: () => BrowserSession): PageDriver {
     },
     async press(key) {
       const event = { key, code: key, windowsVirtualKeyCode: KEY_CODES[key] };
-      await session().tab.call(
-        'Input.dispatchKeyEvent',
-        key === 'Enter' ? { type: 'keyDown', ...event, text: '\r' } : { type: 'rawKeyDown', ...event },
-      );
+      const text = key === 'Enter' ? '\r' : '';
+      await session().tab.call('Input.dispatchKeyEvent', { type: 'keyDown', ...event, text });
       await session().tab.call('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
     },
     async picture() {
