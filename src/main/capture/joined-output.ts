@@ -86,7 +86,7 @@ export class JoinedOutput {
     }
   }
 
-  /** Throws away what nobody will read, so that no child blocks on a full pipe. */
+  /** Throws away what nobody will read: a child would block on a full pipe, and end with an error on a closed one. */
   #releaseUnread(): void {
     for (const { child } of this.#unread.splice(0)) child.stdout?.off('readable', wait).resume();
   }

@@ -48,6 +48,7 @@ export function UploadSection({ onRecorded, children }: UploadSectionProps) {
   // Drawn once both answers are there, as its height depends on them.
   if (loaded.loading || settings.loading) return null;
   const totals = status === null ? null : uploadTotals(status);
+  // An upload may take long, and the player can switch sharing off meanwhile.
   const waits = known === null || running === 'sharing' || running === 'answers';
   return (
     <>
