@@ -10,7 +10,7 @@ import type { RunRecord } from './run-record.ts';
 const MAX_ORPHANS = 1000;
 /**
  * How many warnings about single frames an import may log. Without a limit, a bad capture would push everything else
- * out of the log.
+ * out of the log. A live capture may run for days: with a limit, the log would lack what goes wrong late.
  */
 const MAX_DETAILS = 1000;
 
