@@ -29,8 +29,8 @@ export function text(value: string): Uint8Array {
 }
 
 function tcp({
-  sport = 0,
-  dport = 0,
+  sport = CLIENT.sport,
+  dport = CLIENT.dport,
   seq = 0,
   ack = 0,
   flags = 0x10,
@@ -49,7 +49,7 @@ function tcp({
 
 /** An IPv4 packet with its TCP segment. */
 export function ipv4Packet(parts: SegmentParts): Uint8Array {
-  const segment = tcp({ ...CLIENT, ...parts });
+  const segment = tcp(parts);
   const header = Uint8Array.of(0x45, 0, 0, 0, 0, 0, 0x40, 0, 64, 6, 0, 0, 10, 0, 0, 0, 10, 0, 0, 0);
   viewOf(header).setUint16(2, 20 + segment.length);
   header[15] = parts.src ?? CLIENT.src;
@@ -58,7 +58,7 @@ export function ipv4Packet(parts: SegmentParts): Uint8Array {
 }
 
 export function ipv6Packet(parts: SegmentParts): Uint8Array {
-  const segment = tcp({ ...CLIENT, ...parts });
+  const segment = tcp(parts);
   const header = new Uint8Array(40);
   header.set([0x60, 0, 0, 0, 0, 0, 6, 64, 0x20, 0x01, 0x0d, 0xb8]);
   header.set([0x20, 0x01, 0x0d, 0xb8], 24);
