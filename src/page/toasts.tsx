@@ -8,6 +8,7 @@ const TOAST_MS = 5_000;
 export type ToastText = string | (() => string);
 
 interface Toast {
+  /** Unique, even for two toasts at the same time. */
   id: number;
   text: ToastText;
 }
@@ -16,7 +17,7 @@ interface Toast {
 export function useToasts(): [toasts: readonly Toast[], toast: (text: ToastText) => void] {
   const [toasts, setToasts] = useState<readonly Toast[]>([]);
   const toast = useCallback((text: ToastText) => {
-    const added = { id: Math.random(), text };
+    const added = { id: Date.now() + Math.random(), text };
     setToasts((list) => [...list, added]);
     setTimeout(() => setToasts((list) => list.filter(({ id }) => id !== added.id)), TOAST_MS);
   }, []);
