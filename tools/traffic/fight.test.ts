@@ -6,7 +6,8 @@ import { championFighter, enemyFighter, type Fighter } from './fighter.ts';
 import { type Account, accountOf, buildOf, selfAccount } from './players.ts';
 import { raidSheet, rankedSheet } from './sheet.ts';
 
-// What follows reads a fight only from what the server tells of it. tools/gamedata/protocol.ts names the positions.
+// What follows reads a fight only from what the server tells of it, and not with the engine, whose own tests rely on these
+// fights. tools/gamedata/protocol.ts names the positions.
 
 const at = (value: Value, ...path: number[]): Value =>
   path.reduce<Value>((from, position) => (from as { readonly [position: number]: Value })[position], value);

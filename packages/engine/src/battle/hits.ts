@@ -24,7 +24,7 @@ const ELEMENT_BONUS = 0.05;
 const GRAZE_DOWN = 0.5;
 /** A combat context with fewer fields than this is not read as a breakdown. */
 const CONTEXT_REACH = 63;
-/** The combat-context fields that hold doubles. */
+/** The combat-context fields that hold doubles which a breakdown reads. */
 const CONTEXT_DOUBLES: readonly number[] = [
   24, 25, 26, 29, 32, 36, 38, 41, 42, 44, 45, 46, 48, 57, 58, 59, 60, 61, 62,
 ];

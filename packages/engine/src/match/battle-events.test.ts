@@ -108,7 +108,10 @@ const COMMON = [
   'HashSet<Payload>',
 ] as const;
 const RARE = ['sbyte', 'DateTime', 'byte[]', 'List<long>', 'Dictionary<int, string>', 'List<Kind>'] as const;
-/** How many payloads can be nested in one another here. */
+/**
+ * How many payloads can be nested in one another here. Each level has a class of its own, because the encoder of tests
+ * cannot write a class that holds itself.
+ */
 const NESTING = 15;
 
 function classOf(types: readonly string[]): ProtocolSchema['classes'][string] {

@@ -38,7 +38,10 @@ export function itemToSetWithRows({ itemToSet }: SetContext, units: readonly Sto
   return known;
 }
 
-/** Adds the recorded sets of one build's gear where the table has none. */
+/**
+ * Adds the recorded sets of one build's gear where the table has none: they also tell the set of the same piece in builds
+ * that recorded none.
+ */
 export function learnSets(itemToSet: ItemToSet, { equipment }: StoredUnitBuild): void {
   for (const { templateId, setId } of equipment) {
     if (templateId !== null && setId !== null) itemToSet[templateId] ??= setId;
