@@ -5,7 +5,6 @@ import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export const ROOT = join(dirname(fileURLToPath(import.meta.url)), '..');
-const BIN = join(ROOT, 'node_modules', '.bin');
 
 /** Prints a message and ends with a failure. */
 export function stop(message, code = 1) {
@@ -41,7 +40,7 @@ export const LEAN = {
 
 /** The environment of every script. The pinned Node is first on PATH, and Node keeps compiled sources in a folder. */
 function environment(options = {}) {
-  const path = [dirname(pinnedNode()), BIN, process.env.PATH].join(delimiter);
+  const path = [dirname(pinnedNode()), process.env.PATH].join(delimiter);
   const cache = join(ROOT, 'node_modules', '.cache', 'node');
   return { NODE_COMPILE_CACHE: cache, ...options, ...process.env, PATH: path };
 }

@@ -307,10 +307,7 @@ export interface SideDigest {
   starLinkLevel: number | null;
   breakSkill: BreakSkillValue | null;
   breakSkillDraftDiffers: BreakSkillValue | null;
-  /**
-   * The integers in the player's information, by their path. They are kept because their meaning may be found out
-   * later.
-   */
+  /** The integers in the player's information, by their path, for whoever wants to find out what they mean. */
   candidates: Record<string, Integer>;
 }
 
