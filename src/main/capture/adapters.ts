@@ -89,6 +89,7 @@ function classifyWindowsDevice(device: string, words: string): InterfaceKind {
   if (device === '\\device\\npf_loopback' || words.includes('loopback')) return 'loopback';
   // Windows numbers the adapters that it makes itself, such as "Local Area Connection* 2".
   if (words.includes('wi-fi direct') || /\* \d+$/.test(words)) return 'virtual';
+  // Only whole words count here: virtual adapters are not sorted out yet, and their names may hold these letters.
   if (/\b(wi-?fi|wireless|wlan|802\.11)\b/.test(words) || holdsAny(words, WIRELESS_WORDS)) return 'wifi';
   return holdsAny(words, VIRTUAL_WORDS) ? 'virtual' : 'ethernet';
 }

@@ -1,6 +1,7 @@
 // Adds the names of units and gear to a match record, from the two lookup files that ship with the protocol. If a file
 // or the record has an unknown shape, the error has the text that Python would give: the record keeps it as its lookup
-// warning, and is hashed with it.
+// warning, and is hashed with it. `parseLookups` words its errors alike, though they reach only logs and messages: one
+// file's faults then read the same wherever they are found.
 import { dictGet, isDict, PythonError, pyStr, pyTruthy, pyTypeName } from '@orvane/capture';
 import type { DecodedMatch, GearRecord, MatchLookups } from '../types.ts';
 
