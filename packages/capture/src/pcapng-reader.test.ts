@@ -155,6 +155,7 @@ test('damage and cuts anywhere: what is read does not depend on the chunks', asy
         const edges = [0, ...cuts.sort((a, b) => a - b), damaged.length];
         const chunks = edges.slice(1).map((end, i) => damaged.subarray(edges[i], end));
         const whole = read([damaged], { copy });
+        // Chunks that come after a failure are not counted in `bytes`.
         const { bytes: _, ...stats } = whole.stats;
         expect(read(chunks, { copy })).toEqual({ ...whole, stats: expect.objectContaining(stats) });
       },
