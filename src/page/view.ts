@@ -77,16 +77,9 @@ export function attemptFrom(view: View, battleUid: string): View {
 
 /** The view to which Back leads. A view without Back is returned unchanged. */
 export function backFrom(view: View): View {
-  switch (view.screen) {
-    case 'match':
-      return view.from === 'opponent'
-        ? { screen: 'opponent', pseudonym: view.pseudonym }
-        : { screen: view.from };
-    case 'opponent':
-      return { screen: 'opponents' };
-    case 'cosmo-attempt':
-      return { screen: view.from };
-    default:
-      return view;
+  if (view.screen === 'match' && view.from === 'opponent') {
+    return { screen: 'opponent', pseudonym: view.pseudonym };
   }
+  const screen = railScreen(view);
+  return screen === view.screen ? view : { screen };
 }
